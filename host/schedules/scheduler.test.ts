@@ -477,7 +477,7 @@ it('keeps retrying until the usage limit of a plan is reset', async () => {
   expect(runs()).toContain('331 succeeded')
 })
 
-it('keeps only the latest failed thread visible while an agent stays unavailable', async () => {
+it("keeps only the last attempt's thread visible if no agent was available for any retry", async () => {
   const { until, runs, agent } = setUp({ misfirePolicy: 'coalesce' })
   agent.answer = { ...BROKEN, stopReason: 'agent-unavailable' }
   await until(335)

@@ -68,4 +68,4 @@ it.each([
   'file:a\\b.png',
   'file:a//b.png',
   'lucide:box:',
-])('rejects the invalid icon %s', (text) => expect(parseProjectIconRef(text)).toBeUndefined())
+])('rejects the invalid icon "%s"', (text) => expect(parseProjectIconRef(text)).toBeUndefined())

@@ -175,12 +175,12 @@ describe('the composer', () => {
   })
 
   it.each([
-    ['an agent without a fast mode', '/fast lane', {}],
-    ['an agent without a plan mode', '/plan the cart', { canPlan: false }],
+    ['a mode that the agent lacks', '/fast lane', {}],
+    ['a plan mode that the agent lacks', '/plan the cart', { canPlan: false }],
     ['a command without a prompt', '/plan ', {}],
     ['a command that changes no mode', '/model opus', {}],
     ['a path that begins like a command', '/plans/a.md is wrong', {}],
-  ])('applies no command at the start of a prompt for %s: %j', (_name, typed, context) => {
+  ])('leaves the start of a prompt as text if it contains %s: %j', (_name, typed, context) => {
     expect(resolveLeadingChange([text(typed)], { ...gui, ...context })).toBeUndefined()
   })
 

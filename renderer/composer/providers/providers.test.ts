@@ -108,7 +108,7 @@ it.each([
   ['only one of two prices includes a sidekick', `${price(3)} · Sidekick: Free\n${price(3)}`],
   ['another line follows', `${price(3)}\nA fine model`],
   ['other text follows', `${price(3)} · Sidekick: Free · More`],
-])('reads no price if %s', (_name, description) => {
+])("reads no price from a Devin model's description if %s", (_name, description) => {
   expect(parseModelPrice('devin', description)).toBeUndefined()
 })
 

@@ -112,7 +112,7 @@ it.each([
   },
 )
 
-it('delivers a message even if another device has just answered the request that it would deny', async () => {
+it("sends a message even if the agent's open request was just answered on another device", async () => {
   showChat({ status: 'needs_approval' })
   const payload = { summary: 'Bake?', options: [{ optionId: 'no', label: 'No', kind: 'reject_once' }] }
   const request = { requestId: 'gone', threadId: 't1', requestType: 'permission', receivedAt: '', payload }

@@ -70,9 +70,15 @@ it("places a diagram's node after all nodes that lead to it", () => {
 
 it('sorts a table with numbers before texts and empty cells last, in both directions', () => {
   const rows = [[{ input: 'gone' }], ['a'], [1], ['b'], [2]]
-  const view = { query: '', sort: { column: 0, direction: 'descending' as const } }
-  const sorted = tableRows({ type: 'table', columns: [{ label: 'a' }], rows }, new Map(), view, 'en')
-  expect(sorted.map(({ texts }) => texts[0])).toEqual(['2', '1', 'b', 'a', '–'])
+  const sorted = (direction: 'ascending' | 'descending') =>
+    tableRows(
+      { type: 'table', columns: [{ label: 'a' }], rows },
+      new Map(),
+      { query: '', sort: { column: 0, direction } },
+      'en',
+    ).map(({ texts }) => texts[0])
+  expect(sorted('ascending')).toEqual(['1', '2', 'a', 'b', '–'])
+  expect(sorted('descending')).toEqual(['2', '1', 'b', 'a', '–'])
 })
 
 it('escapes formulas in a copied table, so that no spreadsheet runs them', () => {

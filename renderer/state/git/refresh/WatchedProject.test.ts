@@ -73,7 +73,7 @@ it('fetches again only when the last fetch is old enough', async () => {
   ])
 })
 
-it('postpones a fetch that is due until the host has answered', async () => {
+it("postpones a due git fetch until the host has reported the project's git status", async () => {
   const late = new WatchedProject(testProject('p2'))
   late.fetchIfOlderThan(0)
   expect(await callsWithin(1000)).toContain('gitFetch')

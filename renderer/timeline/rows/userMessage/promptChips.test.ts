@@ -17,7 +17,7 @@ test.each<[string, MessageContentPart[], string]>([
   ['a skill at the start', [{ kind: 'skill', name: 'tidy', invocation: '/tidy' }, text(' up')], '[skill] up'],
   ['a mention right after a command', [text('/ask '), { kind: 'mcp', name: 'tracker' }], '[command][mcp]'],
   ['an attachment', [text('Look'), { kind: 'file', path: 'a.pdf', source: 'attachment' }], 'Look'],
-])('shows a message with %s: $2', (_name, content, shown) => {
+])('shows a message with %s as $2', (_name, content, shown) => {
   expect(told(buildUserMessageSegments(content))).toBe(shown)
 })
 
