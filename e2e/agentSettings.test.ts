@@ -83,6 +83,7 @@ journey(
     await press(button('Other ways to sign in'))
     await press(page.getByRole('menuitem', { name: 'Sign in at a terminal' }))
     await expect.poll(screen).toContain('Press Enter to sign in.')
+    await page.getByLabel('Terminal input').and(page.locator(':focus')).waitFor()
     await page.keyboard.press('Enter')
     await button('Sign out').waitFor()
     await page.locator('[data-terminal-id]').waitFor({ state: 'detached' })

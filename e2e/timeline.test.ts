@@ -12,6 +12,7 @@ import {
   type Frame,
 } from './harness/conversationView.ts'
 import { journey } from './harness/journey.ts'
+import { paneOf } from './steps/panes.ts'
 import { scripted } from './world/world.ts'
 
 /** Returns a prompt whose answer grows by one paragraph at a time. */
@@ -59,7 +60,7 @@ journey('restores the scroll position and draft of a thread that is opened again
   const { page, world, openThread, enterComposer } = app
   const { finished } = world.threads
   const long = await world.addThread({ title: 'Long one', prompt: 'many 60', trusted: true })
-  const pane = page.locator(`[data-pane-id="${long.id}"]`)
+  const pane = paneOf(page, long)
   await openThread(long)
   await conversationShown(page)
   const scroller = await page.locator(SCROLLER).elementHandle()
@@ -76,6 +77,7 @@ journey('restores the scroll position and draft of a thread that is opened again
   await (await enterComposer()).fill('For the finished one')
 
   await openThread(long)
+  await pane.waitFor()
   const stop = await watchFrames(page, row)
   await expect.poll(() => distanceFromEnd(page)).toBe(place)
   expect(await rowAtRest(page)).toBe(row)
@@ -92,6 +94,7 @@ journey('restores the scroll position and draft of a thread that is opened again
   await world.prompt(long, scripted('Go on', { say: 'The newest word' }))
   await pane.waitFor({ state: 'detached' })
   await openThread(long)
+  await pane.waitFor()
   await conversationShown(page)
   expect(await editor.innerText()).toBe('For the long one!')
 
