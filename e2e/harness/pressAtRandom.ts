@@ -7,7 +7,8 @@ import { watchSigns } from './watchSigns.ts'
 
 const PRESSABLE = `button, a[href], summary, input, textarea, [contenteditable=true], [role=button], [role^=menuitem],
   [role=option], [role=tab], [role=treeitem], [role=switch], [role=checkbox], [role=radio]`
-const FLOATING = '[role=dialog], [role=alertdialog], [role=menu]'
+/** Selects what covers the page until the user closes it, unlike toasts, which close by themselves. */
+const FLOATING = '[role=dialog], [role=alertdialog]:not([data-slot=toast]), [role=menu]'
 const BUTTON = 'button, [role=button]'
 /** Matches controls that do nothing when pressed, because they are already selected or disabled. */
 const WITHOUT_EFFECT =
