@@ -18,6 +18,13 @@ const ORIGIN = /^(branch: Created from |clone:|commit \(initial\):|(fetch|pull)\
  */
 const RESTART = /^(?:branch: Reset to|reset: moving to) (?!(?:HEAD|ORIG_HEAD|[\da-f]{7,64})$)([^\s~^@]+)$/
 
+/**
+ * Matches entries after which a branch still has its earlier content, or what the user has added to it. Any
+ * other entry, such as that of a forced fetch, may have replaced everything.
+ */
+const CONTINUES =
+  /^(commit|merge|pull|rebase|cherry-pick|revert|am|branch: (Created|renamed)|reset: moving to (HEAD|ORIG_HEAD|@)([~^@{]|$))/
+
 /** `false` if the project's own people wrote the branch, and undefined if nothing says who did. */
 type Contributor = string | false | undefined
 
@@ -112,12 +119,16 @@ export async function contributorsBranch(
     // Git deletes old entries of the log, and with them the origin of the branch. Newer commits matter then.
     const decisive = ORIGIN.test(made.message) ? made : log.at(-1)
     const restart = log.findLast(({ message }) => RESTART.test(message))
+    const replaced = log
+      .slice(1)
+      .findLast(({ message }) => !CONTINUES.test(message) && !RESTART.test(message))
     const config = await readForeignText(join(commonDir, 'config')).catch(() => '')
-    const stamp = JSON.stringify([withoutOtherBranches(config, branch), decisive, restart])
+    const stamp = JSON.stringify([withoutOtherBranches(config, branch), decisive, restart, replaced])
     const place = join(commonDir, 'refs/heads', branch)
     const earlier = known.get(place)
     if (earlier?.stamp === stamp) return earlier.contributor
-    const contributor = await findAuthor(branch, made, restart)
+    const author = await findAuthor(branch, made, restart)
+    const contributor = !author && replaced && (await hasOthersCommits(branch)) ? branch : author
     // The search skips branches that it has already seen, so only the first result is sure to be complete.
     if (isFirst) known.set(place, { stamp, contributor })
     return contributor

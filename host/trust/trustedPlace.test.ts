@@ -169,6 +169,26 @@ it.each<[string, (clone: TestFolder, fork: TestFolder) => unknown, string]>([
     'COMMIT',
   ],
   [
+    "the user's own branch after a pull request was fetched into it",
+    (clone) => {
+      clone.git('config', 'user.email', 'user@example.com')
+      clone.git('branch', 'review')
+      clone.git('fetch', 'origin', '+pull/12/head:review')
+      clone.git('switch', 'review')
+    },
+    'review',
+  ],
+  [
+    "the user's own branch after a reset to a pull request's commit",
+    (clone) => {
+      clone.git('config', 'user.email', 'user@example.com')
+      clone.git('switch', '--create', 'review')
+      clone.git('fetch', 'origin', 'pull/12/head')
+      clone.git('reset', '--hard', clone.git('rev-parse', 'FETCH_HEAD').trim())
+    },
+    'review',
+  ],
+  [
     "a contributor's branch that was reset to a branch made from it",
     (clone, fork) => {
       clone.git('config', 'user.email', 'user@example.com')
