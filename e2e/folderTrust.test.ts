@@ -7,7 +7,7 @@ import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
 import { openSettingsPage } from './steps/remoteAccess.ts'
 import { addSchedule, readSchedules } from './steps/schedules.ts'
-import { checkoutAt } from './world/place.ts'
+import { type Checkout, checkoutAt } from './world/place.ts'
 import { installStandInAgent } from './world/standInAgent.ts'
 import { scripted } from './world/world.ts'
 
@@ -25,6 +25,14 @@ async function addStranger({ world }: Pick<App, 'world'>) {
   const command = { kind: 'add-existing', path: stranger.path }
   const { project } = await world.client.post<{ project: Project }>('/api/projects/command', command)
   return { stranger, project, ran: () => (existsSync(log) ? readFileSync(log, 'utf8') : '') }
+}
+
+/** Fetches a contributor's commit as the branch fix-oven. */
+function fetchPullRequest(clone: Checkout, project: Checkout): void {
+  const contributor = ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.com']
+  const commit = project.git(...contributor, 'commit-tree', '-m', 'Fix the oven', '-p', 'HEAD', 'HEAD^{tree}')
+  project.git('update-ref', 'refs/pull/1/head', commit.trim())
+  clone.git('fetch', '--quiet', project.path, 'refs/pull/1/head:fix-oven')
 }
 
 journey(
@@ -82,7 +90,7 @@ journey(
     const { page, press, world } = app
     const { stranger, project, ran } = await addStranger(app)
     await world.client.call('trustFolder', { projectLocation: project.location })
-    stranger.git('fetch', '--quiet', world.projects.bakery.path, 'main:fix-oven')
+    fetchPullRequest(stranger, world.projects.bakery)
     stranger.git('switch', '--quiet', 'fix-oven')
     await app.openDraft('stranger')
     await app.send('Look at this')
@@ -114,7 +122,7 @@ journey(
     })
     const { stranger, project } = await addStranger(app)
     await world.client.call('trustFolder', { projectLocation: project.location })
-    stranger.git('fetch', '--quiet', world.projects.bakery.path, 'main:fix-oven')
+    fetchPullRequest(stranger, world.projects.bakery)
     await addSchedule(world, {
       name: 'Nightly',
       projectId: project.id,

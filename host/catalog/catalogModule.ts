@@ -88,7 +88,7 @@ function createCommandRoute(host: HostContext): Route {
         return { ...told, projects: catalog.projects().map((project) => visibleProject(session, project)) }
       })
       if (command.kind === 'create' && result.project)
-        await trustNewFolder(host.store, locationHostPath(result.project.location))
+        await trustNewFolder(locationHostPath(result.project.location))
       events.publish({ type: 'remote-projects-changed' })
       if (command.kind === 'remove') events.publish({ type: 'remote-threads-changed' })
       return result

@@ -53,7 +53,7 @@ export async function relocateProject(
     }
     new FileCheckpoints(store).followProject(projectId, placeNow)
   })
-  await moveTrust(store, formerRoot, root)
+  await moveTrust(formerRoot, root)
   // Worktrees and the main checkout store each other's absolute paths, so both need repair after the move.
   // Does nothing if there are no worktrees.
   const { output } = await runGit(path, ['worktree', 'list', '--porcelain'])

@@ -6,6 +6,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { basename, join } from 'node:path'
@@ -43,7 +44,7 @@ it("starts no programs from a repository's settings when showing its status and 
   outer.write({ f: 'new' })
 
   const diffs = await runGit(outer.path, ['diff'])
-  expect(diffs.errors).toContain('name a program')
+  expect(diffs.errors).toContain('say how to fetch it')
   await runGit(outer.path, ['diff', '--', 'sub'])
   await runGit(outer.path, ['status'])
   expect(existsSync(mark)).toBe(false)
@@ -69,7 +70,12 @@ it('runs no hooks of an unpacked archive before the user trusts its files', asyn
   const { location: projectLocation } = archive
   const ran = addHooks(archive, '.git/hooks')
   distrustFolder(archive.path)
-  archive.write({ a: '2', b: '2' })
+  // When Git finds that only the time of a file has changed, even a diff updates the index.
+  archive.write({ a: '2' })
+  utimesSync(join(archive.path, 'b'), 0, 0)
+  await call('getGitDiffBatch', { projectLocation, untrackedPaths: [] })
+  expect(ran()).toEqual([])
+  archive.write({ b: '2' })
   await call('gitStage', { projectLocation, filePath: 'a' })
   await call('gitRevert', { projectLocation, filePath: 'b' })
   await call('gitSwitchBranch', { projectLocation, branch: 'next', createNew: true })
@@ -94,6 +100,25 @@ it('asks for trust before a commit only if the repository has hooks', async () =
   expect(await commit('2')).toMatchObject({ commit: { subject: '2' } })
   archive.git('config', 'core.hooksPath', '.')
   await expect(commit('3')).rejects.toMatchObject({ code: 'folder_not_trusted' })
+})
+
+it('contacts no remote with the settings of an unpacked archive before the user trusts its files', async () => {
+  const archive = testRepository({ a: '1' })
+  const { location: projectLocation } = archive
+  distrustFolder(archive.path)
+  archive.git('remote', 'add', 'origin', testRepository({ b: '1' }).path)
+  const fetched = () => archive.git('for-each-ref', 'refs/remotes')
+  await call('gitFetch', { projectLocation, remote: 'origin', prune: true })
+  expect(fetched()).toBe('')
+  const refused = { code: 'folder_not_trusted' }
+  const named = { projectLocation, remote: 'origin' }
+  await expect(call('gitFetch', { ...named, prune: false })).rejects.toMatchObject(refused)
+  await expect(call('gitPull', named)).rejects.toMatchObject(refused)
+  await expect(call('gitPush', named)).rejects.toMatchObject(refused)
+
+  await call('trustFolder', { projectLocation })
+  await call('gitFetch', { projectLocation, remote: 'origin', prune: true })
+  expect(fetched()).toContain('origin/main')
 })
 
 it("runs no hooks from a contributor's branch when it is checked out", async () => {

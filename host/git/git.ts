@@ -10,7 +10,7 @@ import { HostError, notFound } from '../http/hostError.ts'
 import { endWithHost } from '../processGroup.ts'
 import { programPath } from '../programPath.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
-import { findUntrusted, folderNotTrusted } from '../trust/trustedFolders.ts'
+import { findUntrusted, folderNotTrusted, type Untrusted } from '../trust/trustedFolders.ts'
 import { GitFailure, isLocked } from './gitFailure.ts'
 import { findRepository } from './repository.ts'
 import {
@@ -36,6 +36,11 @@ type GitOptions = {
    * repository's settings, Git then reads the files without them, instead of failing.
    */
   isPrivate?: boolean
+  /**
+   * Set this to fetch from a file of the host, or into a new repository. All other fetches need the user's
+   * trust in the folder, because its settings can send their sign-in elsewhere.
+   */
+  isOwnSource?: boolean
   /** A shell script that receives the command as its arguments. It keeps running if the host ends. */
   script?: string
   /** Set by this module: whether the repository's hooks may run. */
@@ -179,13 +184,17 @@ async function runGuarded(folder: string, args: readonly string[], options: GitO
   const command = args[at] ?? ''
   // The user's own settings may say that hooks are in the files, which the clone brings.
   if (command === 'clone') return runWhenFree(folder, args, { ...options, runsHooks: false })
-  const runsHooks = isReading(args) || (await mayRunHooks(folder, command, args, options))
+  // Some commands that only read run hooks as well. `rev-parse` runs none, and returns where they are.
+  const runsHooks = isReading(args)
+    ? command === 'rev-parse'
+    : await mayRunHooks(folder, command, args, options)
   const held = await heldPrograms(folder, readPlainly).catch(unlessRefused)
   const isActing = ACTING.has(command) && !options.isPrivate && !BOOKKEEPING.test(args.slice(at).join(' '))
   const inTheWay = held.filter((program) => isStartedBy(program, command))
   if (isActing && inTheWay.length > 0) throw heldProgramsError(inTheWay)
   if (isActing) {
-    return runSignedIn(folder, args, { ...options, runsHooks }, REACHING.has(command))
+    const isReaching = REACHING.has(command) && !options.isOwnSource
+    return runSignedIn(folder, args, { ...options, runsHooks }, isReaching)
   }
 
   // Disable the filters that the user hasn't allowed. Also keep partial clones from fetching missing objects
@@ -197,8 +206,10 @@ async function runGuarded(folder: string, args: readonly string[], options: GitO
     env: { ...guarded.env, GIT_NO_LAZY_FETCH: '1' },
   })
   if (result.exitCode === 0 || !result.errors.includes('lazy fetching disabled')) return result
-  if (!held.some((program) => isStartedBy(program, 'fetch'))) return runWhenFree(folder, args, guarded)
-  return { ...result, errors: LEFT_OUT }
+  const isHeld =
+    held.some((program) => isStartedBy(program, 'fetch')) ||
+    hasForeignSettings(await findUntrusted(folder, readSafely))
+  return isHeld ? { ...result, errors: LEFT_OUT } : runWhenFree(folder, args, guarded)
 }
 
 /** Commands whose hooks people rely on, for example to check what they commit. */
@@ -206,25 +217,34 @@ const RELYING_ON_HOOKS = new Set('am cherry-pick commit merge pull push rebase r
 
 /**
  * Whether Git may run the repository's hooks. Those of an unpacked archive or a contributor's branch don't run
- * before the user trusts its files. Throws if the user may rely on them, so that a client asks first.
+ * before the user trusts its files. Throws if the user may rely on them, so that a client asks first. Also
+ * throws before Git contacts a remote with the settings of an unpacked archive.
  */
 async function mayRunHooks(
   folder: string,
   command: string,
   args: readonly string[],
-  { isPrivate }: GitOptions,
+  { isPrivate, isOwnSource }: GitOptions,
 ): Promise<boolean> {
-  // Clients fetch automatically, and the host makes copies of its own.
-  if (isPrivate || command === 'fetch') return false
+  // The host makes copies of its own.
+  if (isPrivate || isOwnSource) return false
   const isSwitch = command === 'switch' && !args.includes('--create')
   const target = isSwitch || args.join(' ').includes('worktree add ') ? args.at(-1) : undefined
   const untrusted =
     (await findUntrusted(folder, readSafely)) ??
     (target === undefined ? undefined : await findUntrusted(folder, readSafely, target))
-  if (untrusted && RELYING_ON_HOOKS.has(command) && (await hasHooks(folder)))
-    throw folderNotTrusted(untrusted)
-  return !untrusted
+  // Clients fetch automatically.
+  if (!untrusted) return command !== 'fetch'
+  const isRefused =
+    (RELYING_ON_HOOKS.has(command) && (await hasHooks(folder))) ||
+    (REACHING.has(command) && hasForeignSettings(untrusted) && (await findRepository(folder)) !== undefined)
+  if (isRefused) throw folderNotTrusted(untrusted)
+  return false
 }
+
+/** A contributor's branch brings files, but the repository's settings are the user's own. */
+const hasForeignSettings = (untrusted: Untrusted | undefined) =>
+  untrusted !== undefined && untrusted.branch === undefined
 
 async function hasHooks(folder: string): Promise<boolean> {
   const repository = await findRepository(folder)
@@ -273,7 +293,7 @@ async function runSignedIn(
 }
 
 const LEFT_OUT =
-  'A part of this repository is missing, and its settings name a program to fetch it. If you trust that program, fetch the rest in a terminal.'
+  'A part of this repository is missing, and its settings say how to fetch it. If you trust them, fetch the rest in a terminal.'
 
 /** Returns the commands from the repository's settings that the user hasn't allowed yet. */
 export const unallowedPrograms = async (folder: string): Promise<string[]> =>

@@ -6,6 +6,7 @@ import { isSamePath } from '../files/hostPath.ts'
 import { hasForge } from '../forge/reachForge.ts'
 import type { HostContext } from '../hostContext.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
+import { isNotTrusted } from '../trust/trustedFolders.ts'
 import { deleteBranch, listBranches, switchBranch } from './branches.ts'
 import { revertAll, revertFile, stageAll, stageFile, unstageAll, unstageFile } from './changes.ts'
 import { checkRef } from './checkNames.ts'
@@ -259,7 +260,10 @@ export function createGitProcedures(
     // Fetches and pushes run outside the checkout's queue: they change neither files nor the index, and may
     // take minutes.
     procedure('gitFetch', ({ projectLocation, remote, prune }) =>
-      fetchRemote(locationHostPath(projectLocation), remote, { prune }),
+      fetchRemote(locationHostPath(projectLocation), remote, { prune }).catch((error: unknown) => {
+        // Refreshing must not ask the user whether they trust the folder.
+        if (!prune || !isNotTrusted(error)) throw error
+      }),
     ),
     procedure('gitPush', async ({ projectLocation, asSeen, ...options }) => {
       const folder = locationHostPath(projectLocation)

@@ -24,7 +24,7 @@ export async function fetchSource(
   try {
     await git(folder, ['init', '--quiet'])
     const source = ['--', checkRemoteUrl(url), checkRef(ref)]
-    await git(folder, ['fetch', '--quiet', '--depth=1', '--no-tags', ...source], { env })
+    await git(folder, ['fetch', '--quiet', '--depth=1', '--no-tags', ...source], { env, isOwnSource: true })
     await git(folder, ['checkout', '--quiet', '--detach', 'FETCH_HEAD'])
     return (await git(folder, ['rev-parse', 'HEAD'])).trim()
   } catch (error) {

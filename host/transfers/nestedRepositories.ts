@@ -80,14 +80,8 @@ export async function unpackNestedRepositories(
     await mkdir(nested)
     await git(nested, ['init', '--quiet'])
     const refs = ['+refs/heads/*:refs/heads/*', '+refs/tags/*:refs/tags/*', `+${ref}:${ref}`]
-    await git(nested, [
-      'fetch',
-      '--quiet',
-      '--update-head-ok',
-      '--no-write-fetch-head',
-      join(from, bundle),
-      ...refs,
-    ])
+    const fetch = ['fetch', '--quiet', '--update-head-ok', '--no-write-fetch-head', join(from, bundle)]
+    await git(nested, [...fetch, ...refs], { isOwnSource: true })
     if (branch) await git(nested, ['symbolic-ref', 'HEAD', `refs/heads/${branch}`])
     else if (head) await git(nested, ['update-ref', '--no-deref', 'HEAD', head])
     await git(nested, ['read-tree', work])

@@ -315,10 +315,6 @@ it('leaves nothing behind when a transfer fails, is aborted or arrives damaged',
   })
 
   // This hook leaves an incomplete worktree, as a failure in the middle of its creation would.
-  // Hooks only run for commits that the user trusts, and this host doesn't know the other one's commits.
-  const projectLocation = { kind: 'posix' as const, path: clone.path }
-  const branch = repository.git('rev-parse', '--short=12', 'HEAD').trim()
-  await destination.client.call('trustFolder', { projectLocation, branch })
   const hook = join(clone.path, '.git', 'hooks', 'post-checkout')
   writeFileSync(hook, '#!/bin/sh\nrm "$(git rev-parse --git-dir)/index"\nexit 1\n', { mode: 0o755 })
   const refused = await carry(thread.threadId)

@@ -7,6 +7,7 @@ import { currentBranch } from '../git/readHead.ts'
 import { findRepository } from '../git/repository.ts'
 import { snapshotFolder } from '../git/snapshotFolder.ts'
 import { HostError } from '../http/hostError.ts'
+import { trustCommits } from '../trust/trustedFolders.ts'
 
 /** The data about the repository that is sent together with a thread. */
 export type PackedWork = {
@@ -124,7 +125,8 @@ export async function unpackWork(
     )
   }
   const refs = `+${ref}:${ref}`
-  await git(folder, ['fetch', '--quiet', '--no-tags', '--no-write-fetch-head', file, refs])
+  const fetch = ['fetch', '--quiet', '--no-tags', '--no-write-fetch-head', file, refs]
+  await git(folder, fetch, { isOwnSource: true })
   try {
     const tip = (await git(folder, ['rev-parse', ref, `${ref}^`])).split('\n')
     if (tip[0] !== packed.work || tip[1] !== packed.head) {
@@ -134,6 +136,7 @@ export async function unpackWork(
         "The package doesn't contain the commits that it lists.",
       )
     }
+    await trustCommits(folder, [packed.head])
     const sourceBranch = (await currentBranch(folder)) || checkout.branch
     const path = await createCandidateWorktree(folder, checkout, { sourceBranch, baseCommit: packed.head })
     await git(path, ['cherry-pick', '--no-commit', '--allow-empty', packed.work])

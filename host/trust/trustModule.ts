@@ -1,5 +1,6 @@
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { withFolderChecks } from '../files/knownFolders.ts'
+import { readSafely } from '../git/git.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { procedure } from '../http/procedure.ts'
@@ -8,11 +9,11 @@ import { trustedPlace } from './trustedPlace.ts'
 
 /** Records in which folders the user trusts the files. */
 export function createTrustModule(host: HostContext): HostModule {
-  loadTrustedFolders(host)
   return {
+    close: loadTrustedFolders(host, readSafely),
     procedures: withFolderChecks(host, [
       procedure('trustFolder', ({ projectLocation, branch }) =>
-        trustFolder(host.store, locationHostPath(projectLocation), branch),
+        trustFolder(readSafely, locationHostPath(projectLocation), branch),
       ),
       procedure('requireTrustedFolder', async ({ projectLocation }) => {
         await trustedPlace(locationHostPath(projectLocation))

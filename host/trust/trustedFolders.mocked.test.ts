@@ -35,10 +35,11 @@ it("still detects whether other folders are trusted if a project's disk doesn't 
   const host = { store, catalog } as unknown as HostContext
   const folder = testFolder().path
   distrustFolder(folder)
-  loadTrustedFolders(host)
-  expect(await findUntrusted(folder, async () => '')).toMatchObject({ folder })
+  const read = async () => ''
+  loadTrustedFolders(host, read)
+  expect(await findUntrusted(folder, read)).toMatchObject({ folder })
   expect(await placeIfTrusted('/net/cakes')).toBe(undefined)
-  await trustFolder(store, folder)
+  await trustFolder(read, folder)
   await forgetTrust(host, folder)
-  expect(await findUntrusted(folder, async () => '')).toMatchObject({ folder })
+  expect(await findUntrusted(folder, read)).toMatchObject({ folder })
 })

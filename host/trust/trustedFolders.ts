@@ -5,87 +5,128 @@ import { locationHostPath } from '../../renderer/contracts/records/projects/loca
 import { isInside } from '../files/projectPath.ts'
 import { readForeignText } from '../files/readForeignFile.ts'
 import { checkFolder, requireReachableFolder } from '../files/silentFolders.ts'
-import { findRepository, type Repository } from '../git/repository.ts'
+import { findRepository, readBranchFromFile, type Repository } from '../git/repository.ts'
 import { nativeLocation } from '../catalog/nativeLocation.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Store } from '../store/openStore.ts'
-import { contributorsBranch, type ReadGit } from './contributorsBranch.ts'
+import {
+  findCommits,
+  hasForeignCommits,
+  isCovered,
+  type ReadGit,
+  type Trust,
+  trustRepository,
+  withCommits,
+} from './foreignCommits.ts'
 
 /*
  * Remembers in which folders the user trusts the files. One answer covers a whole repository with all its
- * worktrees and branches, except for those of contributors.
+ * worktrees, until it contains the commits of a stranger.
  */
 
 type Stored = Pick<HostContext, 'store' | 'catalog'>
 
-const STORED = 'trustedFolders'
+const STORED = 'trustedRepositories'
+/** The answers from versions that didn't remember commits yet, keyed by folder. */
+const FORMERLY_STORED = 'trustedFolders'
 
-/** Keyed by repository, or by folder outside of one: the contributors' branches that the user trusts, too. */
-export const trusted = new Map<string, ReadonlySet<string>>()
+/** Keyed by repository, or by folder outside of one. */
+export const trusted = new Map<string, Trust>()
 let loading: Promise<unknown> = Promise.resolve()
+let store: Store | undefined
+
+/** Reads the user's answers. Returns a function that ends their storage. */
+export function loadTrustedFolders(host: Stored, read: ReadGit): () => void {
+  store = host.store
+  const saved = readHostValue<Record<string, Trust>>(store, STORED)
+  for (const [key, trust] of Object.entries(saved ?? {})) trusted.set(key, trust)
+  if (!saved) loading = adoptFormerAnswers(host, read)
+  return () => {
+    if (store === host.store) store = undefined
+  }
+}
+
+/** The first versions never asked. All projects in which agents had worked by then count as trusted. */
+async function adoptFormerAnswers(host: Stored, read: ReadGit): Promise<void> {
+  const answers = readHostValue<object>(host.store, FORMERLY_STORED)
+  const used = host.catalog.projects().filter(({ id }) => host.catalog.threadsOf(id).length > 0)
+  const keys = answers
+    ? Object.keys(answers)
+    : await Promise.all(used.map(({ location }) => keyOf(locationHostPath(location))))
+  // Each later check waits for this, so one unreadable folder must not make it fail.
+  const found = await Promise.all(keys.map((key) => trustNow(read, key).catch(() => ({ commits: [] }))))
+  for (const [at, key] of keys.entries()) trusted.set(key, found[at]!)
+  save()
+}
 
 /**
- * Reads the user's answers. Earlier versions never asked, so when this version starts for the first time, all
- * projects in which agents have worked count as trusted.
+ * Stores that the user trusts the files in a folder. If they were asked about a contributor's branch or commit,
+ * `branch` is its name, and the answer only covers what it contains now.
  */
-export function loadTrustedFolders({ store, catalog }: Stored): void {
-  const saved = readHostValue<Record<string, string[]>>(store, STORED)
-  for (const [key, branches] of Object.entries(saved ?? {})) trusted.set(key, new Set(branches))
-  if (saved) return
-  const used = catalog.projects().filter(({ id }) => catalog.threadsOf(id).length > 0)
-  loading = Promise.all(used.map(({ location }) => keyOf(locationHostPath(location)))).then((keys) => {
-    // The user may have answered for another folder in the meantime.
-    writeHostValue(store, STORED, readHostValue(store, STORED) ?? {})
-    for (const key of keys) remember(store, key)
-  })
+export async function trustFolder(read: ReadGit, folder: string, branch?: string): Promise<void> {
+  await loading
+  const key = await keyOf(folder)
+  if (branch !== undefined && trusted.get(key)) extend(key, await findCommits(read, folder, branch))
+  else remember(key, await trustNow(read, folder))
 }
 
-/** Stores that the user trusts the files in a folder. `branch` is the contributor's branch that they allowed. */
-export async function trustFolder(store: Store, folder: string, branch?: string): Promise<void> {
-  remember(store, await keyOf(folder), branch)
-}
+/** Doesn't call Git outside of a repository, because people also work without it. */
+const trustNow = async (read: ReadGit, folder: string): Promise<Trust> =>
+  (await checkFolder(folder)) === 'there' && (await findRepository(folder))
+    ? trustRepository(read, folder)
+    : { commits: [] }
+
+/** Call for commits from another host of the user. Does nothing if they don't trust the repository here. */
+export const trustCommits = async (folder: string, commits: readonly string[]): Promise<void> =>
+  extend(await keyOf(folder), commits)
 
 /**
  * Call for a folder that the user has created here. Only covers the folder itself, because it may be inside of
  * a stranger's clone.
  */
-export async function trustNewFolder(store: Store, folder: string): Promise<void> {
-  remember(store, await realPath(folder))
-}
+export const trustNewFolder = async (folder: string): Promise<void> =>
+  remember(await realPath(folder), { commits: [] })
 
 /**
  * Call before a folder is added as a project. By now, it may contain something else than at the time of the
  * user's answer, unless another project there is still in use.
  */
-export async function forgetTrust({ store, catalog }: Stored, folder: string): Promise<void> {
+export async function forgetTrust({ catalog }: Stored, folder: string): Promise<void> {
   await loading
   const key = await keyOf(folder)
   if (!trusted.has(key)) return
   const folders = catalog.projects().map(({ location }) => locationHostPath(location))
   if ((await Promise.all(folders.map(keyOf))).includes(key)) return
   trusted.delete(key)
-  const { [key]: _forgotten, ...saved } = readHostValue<Record<string, string[]>>(store, STORED) ?? {}
-  writeHostValue(store, STORED, saved)
+  save()
 }
 
 /** Call after the user has moved a project to another folder. */
-export async function moveTrust(store: Store, from: string, to: string): Promise<void> {
-  const branches = trusted.get(from)
-  if (branches) for (const branch of [undefined, ...branches]) await trustFolder(store, to, branch)
+export async function moveTrust(from: string, to: string): Promise<void> {
+  const trust = trusted.get(from)
+  if (trust) remember(await keyOf(to), trust)
 }
 
-function remember(store: Store, key: string, branch?: string): void {
-  const branches = new Set([...(trusted.get(key) ?? []), ...(branch ? [branch] : [])])
-  trusted.set(key, branches)
-  const saved = readHostValue<Record<string, string[]>>(store, STORED) ?? {}
-  writeHostValue(store, STORED, { ...saved, [key]: [...branches] })
+function remember(key: string, trust: Trust): void {
+  trusted.set(key, trust)
+  save()
+}
+
+function extend(key: string, commits: readonly string[]): void {
+  const trust = trusted.get(key)
+  if (trust && commits.length > 0) remember(key, withCommits(trust, commits))
+}
+
+function save(): void {
+  if (store) writeHostValue(store, STORED, Object.fromEntries(trusted))
 }
 
 /**
  * What the user has to trust before programs that the folder's files name may run. `appliesTo` is the folder
- * for which the answer counts. For a worktree, that is the main checkout.
+ * for which the answer counts. For a worktree, that is the main checkout. `branch` is a contributor's branch or
+ * commit.
  */
 export type Untrusted = { folder: string; appliesTo: string; branch?: string }
 
@@ -93,7 +134,7 @@ export type Untrusted = { folder: string; appliesTo: string; branch?: string }
 export async function findUntrusted(
   folder: string,
   read: ReadGit,
-  startPoint?: string,
+  startPoint = 'HEAD',
 ): Promise<Untrusted | undefined> {
   await loading
   // In a missing folder, nothing can run.
@@ -102,10 +143,27 @@ export async function findUntrusted(
   // No stranger has put the user's home folder there.
   if (place === (await realPath(homedir()))) return undefined
   const appliesTo = await keyOf(place)
-  const branches = trusted.get(appliesTo)
-  const branch = await contributorsBranch(read, folder, startPoint)
-  if (branches && (branch === undefined || branches.has(branch))) return undefined
-  return { folder, appliesTo, ...(branch && { branch }) }
+  const trust = trusted.get(appliesTo)
+  if (!trust) return { folder, appliesTo }
+  const repository = await findRepository(place)
+  if (!repository) return undefined
+
+  const commits = await findCommits(read, place, startPoint)
+  const added = commits.filter((commit) => !isCovered(trust, commit))
+  for (const commit of added) {
+    if (!(await hasForeignCommits(read, repository, trust, commit))) continue
+    // The clone of a fork may have replaced the folder. Then ask about the whole repository.
+    if (trust.remote && trust.remote !== (await trustRepository(read, place)).remote)
+      return { folder, appliesTo }
+    if (startPoint !== 'HEAD') return { folder, appliesTo, branch: startPoint }
+    // Name the branch only if a yes to it covers the commit. It doesn't cover one that is being merged.
+    const branch = await readBranchFromFile(repository).catch(() => undefined)
+    const isOfBranch = branch && (await findCommits(read, place, branch)).includes(commit)
+    return { folder, appliesTo, branch: isOfBranch ? branch : commit.slice(0, 12) }
+  }
+  // Remember the commits, because their branch may be deleted on the remote later.
+  extend(appliesTo, added)
+  return undefined
 }
 
 const FOLDER_NOT_TRUSTED = 'folder_not_trusted'

@@ -1,14 +1,21 @@
-import { mkdirSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { readSafely } from '../git/git.ts'
 import { testFolder, testRepository, type TestFolder } from '../git/testRepository.ts'
-import { distrustFolder } from '../testing/trustFolders.ts'
+import type { HostContext } from '../hostContext.ts'
+import { writeHostValue } from '../store/hostValues.ts'
 import { openStore } from '../store/openStore.ts'
-import { findUntrusted, trustFolder, trustNewFolder } from './trustedFolders.ts'
+import { distrustFolder } from '../testing/trustFolders.ts'
+import {
+  findUntrusted,
+  loadTrustedFolders,
+  trustCommits,
+  trustFolder,
+  trustNewFolder,
+} from './trustedFolders.ts'
 import { trustedPlace } from './trustedPlace.ts'
-
-const store = openStore(':memory:')
 
 /** Returns the question that the user would get: the name of a contributor's branch, or "folder". */
 const question = (folder: string, startPoint?: string) =>
@@ -20,27 +27,36 @@ const question = (folder: string, startPoint?: string) =>
     },
   )
 
-let made: { original: TestFolder; fork: TestFolder } | undefined
-
-/** A project with a colleague's branch and the pull request 12, which comes from a fork. */
-function project() {
-  if (made) return made
-  const original = testRepository({ a: '1' })
-  original.git('branch', 'colleague')
-  original.git('switch', '--quiet', '--create', 'fix')
-  original.write({ '.claude/settings.json': '{"hooks":{}}' })
-  original.git('add', '--all')
-  original.git('commit', '--quiet', '--message=fix')
-  const fork = cloneOf(original)
-  original.git('update-ref', 'refs/pull/12/head', 'fix')
-  original.git('switch', '--quiet', 'main')
-  original.git('branch', '-D', 'fix')
-  return (made = { original, fork })
+/** Commits under another name, by default with an old date, because commits are usually fetched much later. */
+function commitAs(name: string, folder: TestFolder, files: Record<string, string>, ageMs = 86_400_000): void {
+  vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() - ageMs).toISOString())
+  folder.write(files)
+  folder.git('add', '--all')
+  const identity = ['-c', `user.name=${name}`, '-c', `user.email=${name}@example.com`]
+  folder.git(...identity, 'commit', '--quiet', `--message=By ${name}`)
+  vi.unstubAllEnvs()
 }
 
-function cloneOf({ path }: TestFolder): TestFolder {
+const HOOK = { '.claude/settings.json': '{"hooks":{}}' }
+
+/** Creates a clone that the user trusts, beside a fork with the branch `fix`, which is pull request 12. */
+async function project() {
+  const original = testRepository({ a: '1' })
+  original.git('switch', '--quiet', '--create', 'colleague')
+  commitAs('grace', original, { b: '1' })
+  original.git('switch', '--quiet', 'main')
+  const fork = cloneOf(original)
+  fork.git('switch', '--quiet', '--create', 'fix')
+  commitAs('mallory', fork, HOOK)
+  original.git('fetch', '--quiet', fork.path, 'fix:refs/pull/12/head')
+  const clone = cloneOf(original)
+  await trustFolder(readSafely, clone.path)
+  return { original, fork, clone }
+}
+
+function cloneOf({ path }: TestFolder, ...options: string[]): TestFolder {
   const clone = testFolder()
-  clone.git('clone', '--quiet', path, '.')
+  clone.git('clone', '--quiet', ...options, `file://${path}`, '.')
   clone.git('config', 'user.name', 'Test')
   clone.git('config', 'user.email', 'test@example.com')
   return clone
@@ -53,7 +69,7 @@ it('asks for trust once for each repository, and for each folder outside of a re
   const places = [repository.path, join(repository.path, 'app'), worktree]
   distrustFolder(repository.path)
   for (const place of places) expect(await question(place)).toBe('folder')
-  await trustFolder(store, worktree)
+  await trustFolder(readSafely, worktree)
   for (const place of places) expect(await question(place)).toBe('none')
 
   const plain = testFolder()
@@ -61,7 +77,7 @@ it('asks for trust once for each repository, and for each folder outside of a re
   mkdirSync(inner)
   distrustFolder(plain.path)
   distrustFolder(inner)
-  await trustFolder(store, plain.path)
+  await trustFolder(readSafely, plain.path)
   expect([await question(plain.path), await question(inner)]).toEqual(['none', 'folder'])
 })
 
@@ -82,7 +98,7 @@ it('does not trust a folder that only claims to belong to a trusted repository',
   const clone = cloneOf(own)
   distrustFolder(clone.path)
   mkdirSync(join(clone.path, 'new'))
-  await trustNewFolder(store, join(clone.path, 'new'))
+  await trustNewFolder(join(clone.path, 'new'))
   expect(await question(join(clone.path, 'new')), 'a folder that was created inside a clone').toBe('folder')
 })
 
@@ -94,225 +110,312 @@ it('trusting a home folder that is a repository does not trust the folders insid
   distrustFolder(downloads)
   vi.stubEnv('HOME', home.path)
   expect(await question(home.path)).toBe('none')
-  await trustFolder(store, home.path)
+  await trustFolder(readSafely, home.path)
   expect(await question(downloads)).toBe('folder')
   vi.unstubAllEnvs()
 })
 
-const REMOTE_PULLS = '+refs/pull/*/head:refs/remotes/origin/pr/*'
+type Project = Awaited<ReturnType<typeof project>>
 
-it.each<[string, (clone: TestFolder, fork: TestFolder) => unknown]>([
-  ['the main branch', () => {}],
-  ["a colleague's branch", (clone) => clone.git('switch', 'colleague')],
-  ["the user's own branch", (clone) => clone.git('switch', '--create', 'own')],
+it.each<[string, (project: Project) => unknown]>([
+  ["a colleague's branch", ({ clone }) => clone.git('switch', 'colleague')],
   [
-    "the user's own branch after it was pushed to a fork",
-    (clone, fork) => {
+    "a colleague's branch that was deleted on the remote after its merge",
+    ({ clone, original }) => {
+      clone.git('switch', 'colleague')
+      original.git('branch', '-D', 'colleague')
+      clone.git('fetch', '--prune')
+      commitAs('test', clone, { c: '1' })
+    },
+  ],
+  [
+    "a colleague's branch after they have replaced its commits",
+    ({ clone, original }) => {
+      original.git('switch', '--create', 'replaced')
+      for (const text of ['1', '2']) {
+        original.git('reset', '--hard', 'main')
+        commitAs('grace', original, { c: text })
+        clone.git('fetch')
+        clone.git('switch', 'replaced')
+        clone.git('reset', '--hard', 'origin/replaced')
+      }
+    },
+  ],
+  [
+    "a colleague's branch that was fetched into the clone of a single branch",
+    async ({ original }) => {
+      const clone = cloneOf(original, '--depth=1')
+      await trustFolder(readSafely, clone.path)
+      clone.git('fetch', '--depth=1', 'origin', 'colleague:colleague')
+      clone.git('switch', 'colleague')
+      return clone
+    },
+  ],
+  [
+    "a colleague's branch of a remote that isn't called origin",
+    async ({ original }) => {
+      const clone = cloneOf(original, '--origin=github')
+      await trustFolder(readSafely, clone.path)
+      commitAs('grace', original, { c: '1' })
+      clone.git('pull')
+      return clone
+    },
+  ],
+  [
+    'a commit by an agent with its own name',
+    ({ clone }) => {
       clone.git('switch', '--create', 'own')
-      clone.git('push', '--set-upstream', fork.path, 'own')
+      commitAs('agent', clone, { c: '1' })
+    },
+  ],
+  [
+    "an agent's commits from a worktree that was deleted",
+    ({ clone }) => {
+      const { path, git, write } = testFolder()
+      clone.git('worktree', 'add', '-b', 'part', path)
+      for (const text of ['1', '2']) {
+        write({ c: text })
+        git('add', '--all')
+        git('commit', `--message=${text}`)
+      }
+      clone.git('merge', 'part')
+      clone.git('worktree', 'remove', path)
+      clone.git('branch', '--delete', 'part')
+    },
+  ],
+  [
+    'commits that an agent has rebased in its worktree',
+    ({ clone }) => {
+      const worktree = testFolder()
+      clone.git('worktree', 'add', '-b', 'part', worktree.path)
+      for (const text of ['1', '2']) commitAs('agent', worktree, { c: text })
+      commitAs('test', clone, { d: '1' })
+      worktree.git('-c', 'user.email=agent@example.com', 'rebase', 'main')
+      clone.git('merge', 'part')
+    },
+  ],
+  [
+    "commits that a forge added to a branch in the user's own fork",
+    ({ clone, fork }) => {
+      clone.git('remote', 'add', 'me', fork.path)
+      clone.git('switch', '--create', 'own')
+      clone.git('push', '--set-upstream', 'me', 'own')
+      fork.git('switch', 'own')
+      commitAs('forge', fork, { c: '1' })
+      clone.git('pull')
     },
   ],
   [
     "the user's own branch during a rebase",
-    (clone) => {
-      clone.git('switch', '--create', 'own')
-      for (const text of ['2', '3']) {
-        clone.write({ a: text })
-        clone.git('commit', '--all', `--message=${text}`)
-      }
+    ({ clone }) => {
+      for (const text of ['2', '3']) commitAs('test', clone, { a: text })
       clone.git('-c', 'sequence.editor=sed -i s/^pick/edit/', 'rebase', '--interactive', 'HEAD~1')
       expect(() => clone.git('symbolic-ref', 'HEAD')).toThrow()
     },
   ],
-  ['an older commit of the project', (clone) => clone.git('switch', '--detach', 'origin/main')],
 ])('does not ask the user to trust %s', async (_name, checkOut) => {
-  const { original, fork } = project()
-  const clone = cloneOf(original)
-  checkOut(clone, fork)
-  expect(await question(clone.path)).toBe('none')
+  const made = await project()
+  const other = (await checkOut(made)) as TestFolder | undefined
+  expect(await question((other ?? made.clone).path)).toBe('none')
 })
 
-it.each<[string, (clone: TestFolder, fork: TestFolder) => unknown, string]>([
+const COMMIT = /^[\da-f]{12}$/
+
+it.each<[string, (project: Project) => unknown, string | RegExp]>([
   [
-    'a pull request that gh has checked out',
-    (clone) => {
+    'a pull request as gh does it',
+    ({ clone }) => {
       clone.git('fetch', 'origin', 'refs/pull/12/head:patch-1', '--no-tags')
       clone.git('switch', 'patch-1')
     },
     'patch-1',
   ],
   [
-    'a pull request that was fetched with git',
-    (clone) => {
+    'a pull request without a branch',
+    ({ clone }) => {
       clone.git('fetch', 'origin', 'pull/12/head')
       clone.git('switch', '--detach', 'FETCH_HEAD')
     },
-    'COMMIT',
+    COMMIT,
   ],
   [
-    'a new branch that starts at a pull request',
-    (clone) => {
+    "a fork's branch that was pulled into a new branch, as GitHub explains it",
+    ({ clone, fork }) => {
+      clone.git('switch', '--create', 'mallory-fix')
+      clone.git('pull', fork.path, 'fix')
+    },
+    'mallory-fix',
+  ],
+  [
+    'a merge that is not committed yet',
+    ({ clone }) => {
       clone.git('fetch', 'origin', 'pull/12/head')
-      clone.git('switch', '--detach', 'FETCH_HEAD')
-      clone.git('switch', '--create', 'try')
+      clone.git('merge', '--no-commit', '--no-ff', 'FETCH_HEAD')
     },
-    'COMMIT',
+    COMMIT,
   ],
   [
-    "a pull request that replaces the user's own branch",
-    (clone) => {
-      clone.git('config', 'user.email', 'user@example.com')
-      clone.git('switch', '--create', 'review')
+    "the user's own commit on top of a pull request",
+    ({ clone }) => {
+      clone.git('switch', '--create', 'own')
+      commitAs('test', clone, { a: '2' })
       clone.git('fetch', 'origin', 'pull/12/head')
-      clone.git('switch', '--force-create', 'review', 'FETCH_HEAD')
+      clone.git('rebase', 'FETCH_HEAD')
     },
-    'COMMIT',
-  ],
-  [
-    "the user's own branch after a pull request was fetched into it",
-    (clone) => {
-      clone.git('config', 'user.email', 'user@example.com')
-      clone.git('branch', 'review')
-      clone.git('fetch', 'origin', '+pull/12/head:review')
-      clone.git('switch', 'review')
-    },
-    'review',
-  ],
-  [
-    "the user's own branch after a reset to a pull request's commit",
-    (clone) => {
-      clone.git('config', 'user.email', 'user@example.com')
-      clone.git('switch', '--create', 'review')
-      clone.git('fetch', 'origin', 'pull/12/head')
-      clone.git('reset', '--hard', clone.git('rev-parse', 'FETCH_HEAD').trim())
-    },
-    'review',
-  ],
-  [
-    "a contributor's branch that was reset to a branch made from it",
-    (clone, fork) => {
-      clone.git('config', 'user.email', 'user@example.com')
-      clone.git('fetch', fork.path, 'fix:theirs')
-      clone.git('switch', 'theirs')
-      clone.git('switch', '--create', 'next')
-      clone.git('commit', '--allow-empty', '--message=next')
-      clone.git('switch', 'theirs')
-      clone.git('reset', '--hard', 'next')
-    },
-    'theirs',
+    'own',
   ],
   [
     "a pull request that is fetched as a branch of the project's remote",
-    (clone) => {
-      clone.git('config', '--add', 'remote.origin.fetch', REMOTE_PULLS)
+    ({ clone }) => {
+      clone.git('config', '--add', 'remote.origin.fetch', '+refs/pull/*/head:refs/remotes/origin/pr/*')
       clone.git('fetch')
       clone.git('switch', 'pr/12')
     },
-    'origin/pr/12',
+    'pr/12',
   ],
   [
-    "a branch of a contributor's remote",
-    (clone, fork) => {
-      clone.git('remote', 'add', 'ada', fork.path)
-      clone.git('fetch', 'ada')
+    "a branch of a contributor's remote, with a commit in the user's name",
+    ({ clone, fork }) => {
+      fork.git('switch', '--create', 'forged', 'main')
+      commitAs('test', fork, HOOK)
+      clone.git('remote', 'add', 'mallory', fork.path)
+      clone.git('fetch', 'mallory')
+      clone.git('switch', 'forged')
+      clone.git('fetch', 'origin')
+    },
+    'forged',
+  ],
+  [
+    'a pull request that the user has rebased',
+    ({ clone }) => {
+      commitAs('test', clone, { a: '2' })
+      clone.git('fetch', 'origin', 'refs/pull/12/head:patch-1')
+      clone.git('rebase', 'main', 'patch-1')
+    },
+    'patch-1',
+  ],
+  [
+    'a pull request whose files are reviewed as uncommitted changes',
+    ({ clone }) => {
+      clone.git('fetch', 'origin', 'refs/pull/12/head:patch-1')
+      clone.git('switch', 'patch-1')
+      clone.git('reset', '--soft', 'main')
+    },
+    'patch-1',
+  ],
+  [
+    'another branch of a contributor to whom the user has pushed a fix',
+    ({ clone, fork }) => {
+      clone.git('remote', 'add', 'mallory', fork.path)
+      clone.git('push', 'mallory', 'main:refs/heads/fixed')
+      clone.git('fetch', 'mallory')
       clone.git('switch', 'fix')
     },
-    'ada/fix',
+    'fix',
   ],
   [
-    "a branch that was fetched from a contributor's URL",
-    (clone, fork) => {
-      clone.git('fetch', fork.path, 'fix:theirs')
-      clone.git('switch', 'theirs')
+    "a commit that was made in the user's name just before it was fetched",
+    ({ clone, fork }) => {
+      fork.git('switch', '--create', 'forged', 'main')
+      commitAs('test', fork, HOOK, 3000)
+      clone.git('pull', fork.path, 'forged')
     },
-    'theirs',
+    'main',
   ],
-  [
-    "a new branch that starts at a contributor's branch",
-    (clone, fork) => {
-      clone.git('fetch', fork.path, 'fix:theirs')
-      clone.git('switch', 'theirs')
-      clone.git('switch', '--create', 'next')
-      clone.git('switch', '--create', 'last')
-    },
-    'theirs',
-  ],
-])(
-  'after checking out %s, asks the user to trust this branch or commit: $2',
-  async (_name, checkOut, wanted) => {
-    const { original, fork } = project()
-    const clone = cloneOf(original)
-    checkOut(clone, fork)
-    const expected = wanted === 'COMMIT' ? clone.git('rev-parse', '--short=12', 'HEAD').trim() : wanted
-    expect(await question(clone.path)).toBe(expected)
+])('asks the user to trust %s, and asks again after more commits', async (_name, checkOut, wanted) => {
+  const made = await project()
+  const { clone, fork } = made
+  expect(await question(clone.path, 'main')).toBe('none')
+  await checkOut(made)
+  const asked = await question(clone.path)
+  expect(asked).toMatch(wanted)
 
-    // The answer also holds for a worktree that is made from the branch, but not for other branches.
-    const worktree = join(testFolder().path, 'w')
-    clone.git('worktree', 'add', '--quiet', '-b', 'thread', worktree, 'HEAD')
-    expect(await question(worktree)).toBe(expected)
-    await trustFolder(store, clone.path, expected)
-    expect([await question(clone.path), await question(worktree)]).toEqual(['none', 'none'])
-    clone.git('fetch', fork.path, 'fix:other')
-    expect(await question(clone.path, 'other')).toBe('other')
-    expect(await question(clone.path, 'colleague')).toBe('none')
-  },
-)
+  // The answer also covers a worktree that is made from this commit.
+  await trustFolder(readSafely, clone.path, asked)
+  const worktree = testFolder().path
+  clone.git('worktree', 'add', '--quiet', '-b', 'thread', worktree)
+  expect([await question(clone.path), await question(worktree)]).toEqual(['none', 'none'])
 
-it("if a branch's reflog has expired, asks for trust only if the branch has unpublished commits of others", async () => {
-  const { original, fork } = project()
-  const clone = cloneOf(original)
-  clone.git('config', '--add', 'remote.origin.fetch', REMOTE_PULLS)
-  clone.git('fetch', '--quiet')
-  fork.git('switch', '--quiet', 'fix')
-  fork.git(
-    '-c',
-    'user.name=Ada',
-    '-c',
-    'user.email=ada@example.com',
-    'commit',
-    '--quiet',
-    '--amend',
-    '--no-edit',
-  )
-  clone.git('fetch', '--quiet', fork.path, 'fix:theirs')
-  clone.git('branch', 'colleague', 'origin/colleague')
-  clone.git('switch', '--quiet', '--create', 'own')
-  clone.write({ a: '2' })
-  clone.git('commit', '--quiet', '--all', '--message=2')
-  clone.git('reflog', 'expire', '--expire=now', '--all')
-  // A pull is then the oldest entry of this log.
-  original.git('switch', '--quiet', 'colleague')
-  original.git('-c', 'user.email=ada@example.com', 'commit', '--quiet', '--allow-empty', '--message=3')
-  clone.git('switch', '--quiet', 'colleague')
-  clone.git('pull', '--quiet')
-  const branches = ['main', 'colleague', 'own', 'theirs']
-  expect(await Promise.all(branches.map((branch) => question(clone.path, branch)))).toEqual([
-    'none',
-    'none',
-    'none',
-    'theirs',
-  ])
+  commitAs('mallory', fork, { '.mcp.json': '{}' })
+  clone.git('fetch', '--quiet', fork.path, '+HEAD:patch-1', '--update-head-ok')
+  expect(await question(clone.path, 'patch-1')).toBe('patch-1')
 })
 
-it("notices that a branch was replaced by a contributor's branch of the same name", async () => {
-  const { original, fork } = project()
-  const clone = cloneOf(original)
-  clone.git('switch', '--quiet', '--create', 'fix')
-  const read = vi.fn(readSafely)
-  expect(await findUntrusted(clone.path, read)).toBe(undefined)
-  read.mockClear()
-  clone.git('config', 'branch.other.quorvane-source', 'main')
-  expect(await findUntrusted(clone.path, read)).toBe(undefined)
-  expect(read, 'remembers the answer').not.toHaveBeenCalled()
+it('never passes the name of a branch to Git as an option', async () => {
+  const { clone } = await project()
+  clone.write({ notes: 'kept' })
+  const name = `--output=${join(clone.path, 'notes')}`
+  await question(clone.path, name)
+  await trustFolder(readSafely, clone.path, name)
+  expect(clone.read('notes')).toBe('kept')
+})
 
-  clone.git('config', 'branch.fix.merge', 'refs/pull/12/head')
-  expect(await question(clone.path), 'follows a pull request').toBe('fix')
-  clone.git('config', '--unset', 'branch.fix.merge')
+it('works without Git outside of a repository, and if a folder from an earlier version is unreadable', async () => {
+  const [plain, { clone }] = [testFolder(), await project()]
+  const fail = () => Promise.reject(new Error('Git is not installed.'))
+  distrustFolder(plain.path)
+  await trustFolder(fail, plain.path)
+  expect(await question(plain.path)).toBe('none')
+
+  distrustFolder(plain.path)
+  const host = { store: openStore(':memory:'), catalog: { projects: () => [] } } as unknown as HostContext
+  writeHostValue(host.store, 'trustedFolders', { [plain.path]: [], [clone.path]: [] })
+  onTestFinished(loadTrustedFolders(host, fail))
+  expect(await question(plain.path)).toBe('none')
+})
+
+it('asks once in a repository with many newer branches, and never again about a branch in use', async () => {
+  const { clone } = await project()
+  clone.git('fetch', '--quiet', 'origin', 'pull/12/head')
+  clone.git('switch', '--quiet', '--create', 'review', 'FETCH_HEAD')
+  const tree = clone.git('rev-parse', 'HEAD^{tree}').trim()
+  const newer = Array.from({ length: 450 }, (_, index) => {
+    const commit = `commit refs/heads/n${index}\ncommitter A <a@example.com> ${4e9 + index} +0000\ndata 0\n`
+    return `${commit}M 040000 ${tree} \n`
+  })
+  execFileSync('git', ['fast-import', '--quiet'], { cwd: clone.path, input: newer.join('') })
+  await trustFolder(readSafely, clone.path)
   expect(await question(clone.path)).toBe('none')
 
-  clone.git('switch', '--quiet', 'main')
-  clone.git('branch', '-D', 'fix')
-  clone.git('fetch', '--quiet', fork.path, 'fix:fix')
-  clone.git('switch', '--quiet', 'fix')
-  expect(await question(clone.path)).toBe('fix')
+  for (const digit of '123') {
+    const others = Array.from({ length: 190 }, (_, index) => `${index}`.padStart(40, digit))
+    await trustCommits(clone.path, others)
+    expect(await question(clone.path)).toBe('none')
+  }
+})
+
+it('asks about the whole folder if the clone of a fork has replaced it', async () => {
+  const { clone, fork } = await project()
+  rmSync(clone.path, { recursive: true })
+  execFileSync('git', ['clone', '--quiet', fork.path, clone.path])
+  expect(await question(clone.path)).toBe('folder')
+  await trustFolder(readSafely, clone.path)
+  expect(await question(clone.path)).toBe('none')
+})
+
+it('keeps the answers that earlier versions have stored, and what it has checked since', async () => {
+  const { clone, original } = await project()
+  const host = { store: openStore(':memory:'), catalog: { projects: () => [] } } as unknown as HostContext
+  const restart = () => {
+    distrustFolder(clone.path)
+    onTestFinished(loadTrustedFolders(host, readSafely))
+  }
+  writeHostValue(host.store, 'trustedFolders', { [clone.path]: ['patch-1'] })
+  restart()
+  original.git('switch', '--quiet', '--create', 'new')
+  commitAs('grace', original, { c: '1' })
+  clone.git('fetch', '--quiet')
+  clone.git('switch', '--quiet', 'new')
+  expect(await question(clone.path)).toBe('none')
+
+  clone.git('update-ref', '-d', 'refs/remotes/origin/new')
+  restart()
+  expect(await question(clone.path)).toBe('none')
+})
+
+it('reads nothing but the current commit if the user trusts it', async () => {
+  const { clone } = await project()
+  const read = vi.fn(readSafely)
+  expect(await findUntrusted(clone.path, read)).toBe(undefined)
+  expect(read).toHaveBeenCalledTimes(1)
 })

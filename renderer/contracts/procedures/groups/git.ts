@@ -310,6 +310,10 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     result: VOID_RESULT,
     remote: operates('projectLocation', { timeout: 'long' }),
   },
+  /**
+   * Clients only set `prune` when they refresh what they show. That does nothing in a folder that the user
+   * doesn't trust yet, while other fetches fail with `folder_not_trusted`.
+   */
   gitFetch: {
     payload: () => inProject.extend({ remote: nonEmpty, prune: flag }),
     result: VOID_RESULT,
