@@ -238,6 +238,44 @@ it("reverts the agent's edits, but not what the user saved in the editor during 
   expect(moved).toEqual(['1\n', '1\n', undefined])
 })
 
+it("reverts only what is surely the agent's work, and keeps a copy of it", async () => {
+  const folder = testRepository({ code: 'one\n', notes: 'one\n', both: 'one\n' })
+  const { client } = host()
+  const command = { kind: 'add-existing', path: folder.path }
+  const { project } = await client.post<{ project: Project }>('/api/projects/command', command)
+  const steps = script(
+    { run: 'sed -i s/one/agent/ code both; mkdir new; mv notes new' },
+    { run: 'echo agent > last' },
+  )
+  const start = { projectId: project.id, userMessageItemId: 'm1' }
+  const thread = await driveThread(client, steps, start)
+  await thread.until('needs_approval')
+  await thread.answer('allow')
+  await expect.poll(() => folder.read('new/notes')).toBe('one\n')
+  await thread.until('needs_approval')
+  folder.write({ both: 'agent\nmine\n', mine: 'mine\n' })
+  const bypass = { projectId: project.id, config: { ...config, approvalPolicy: 'bypass' } }
+  await (await driveThread(client, script({ run: 'echo other > theirs' }), bypass)).until('finished')
+  // Changes right before a call count as made by it.
+  await wait(1100)
+  await thread.answer('allow')
+  await thread.until('finished')
+
+  const at = { threadId: thread.threadId, checkpointItemId: 'm1' }
+  const [files, left] = [
+    ['code', 'last', 'new/notes', 'notes'],
+    ['both', 'mine', 'theirs'],
+  ]
+  const found = await call('listFilesToRevert', { ...at, projectLocation: folder.location })
+  expect(found).toMatchObject({ files: [...files, ...left].sort(), withOthersWork: left })
+  expect(await thread.post('checkpoint-revert', { ...at, operationKey: 'k' })).toMatchObject({ files, left })
+  const read = () => ['code', 'both', 'mine', 'theirs', 'last', 'notes'].map(folder.read)
+  expect(read()).toEqual(['one\n', 'agent\nmine\n', 'mine\n', 'other\n', undefined, 'one\n'])
+  const copy = folder.git('for-each-ref', '--format=%(objectname)', 'refs/quorvane/copies').trim()
+  folder.git('stash', 'apply', copy)
+  expect(read()).toEqual(['agent\n', 'agent\nmine\n', 'mine\n', 'other\n', 'agent\n', undefined])
+})
+
 it("says which of the agent's changes were already pushed", async () => {
   // Give the first commit an old date: Git can't tell which of two commits is newer if both were made within
   // the same second.

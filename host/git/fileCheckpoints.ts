@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { lstat, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { deflateRawSync, inflateRawSync } from 'node:zlib'
@@ -13,12 +13,14 @@ import type { FileContents } from '../hostSignals.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { createKeyedQueue } from '../keyedQueue.ts'
 import type { Store } from '../store/openStore.ts'
+import { findUncertainFiles } from './findUncertainFiles.ts'
 import { git, runGit } from './git.ts'
 import { keepOthersLines, type TurnChanges } from './keepOthersLines.ts'
 import { NO_FILE, withoutEdits } from './withoutEdits.ts'
 import { movedFiles } from './movedFiles.ts'
 import { requireRepository } from './repository.ts'
 import { changesBetween, changesToRestore, restoreFiles } from './restoreFiles.ts'
+import { withCopyKept } from './safetyCopies.ts'
 import { snapshotFolder, type Snapshot } from './snapshotFolder.ts'
 
 /**
@@ -26,7 +28,7 @@ import { snapshotFolder, type Snapshot } from './snapshotFolder.ts'
  * - `before`: before a message was sent, stored under the message's id.
  * - `after`: after the turn that the message started, stored under the id of the turn's last item.
  * - `end`: the end of the agent's work on a message, recorded by the host under the message's id.
- * - `later`: what has changed since the end of a turn that was cut off when the host was killed.
+ * - `later`: the files of a turn that the agent may not have written, listed as left out. Recorded with `end`.
  * - `edits`: what the user changed in our own editor during a turn.
  * - `copy` and `reverted`: the files before and after a revert.
  */
@@ -146,6 +148,7 @@ export class FileCheckpoints {
       // the new checkpoint is replaced if the agent moves to another folder.
       this.#drop(threadId, 'end', formerId)
       await this.#keep(threadId, 'end', { itemId: formerId, repository, snapshot: asSnapshot(read) })
+      await this.#keepUncertain(folder, former, read.tree)
     }
     await this.#whileEnding(threadId, create())
   }
@@ -220,8 +223,11 @@ export class FileCheckpoints {
     await this.#whileEnding(threadId, move)
   }
 
-  /** Records the end of the agent's turn. Changes between now and the next message aren't the agent's. */
-  async endTurn(folder: string, threadId: string): Promise<void> {
+  /**
+   * Records the end of the agent's turn. Changes between now and the next message aren't the agent's. `cutAt`
+   * is the time at which the host was killed during the turn.
+   */
+  async endTurn(folder: string, threadId: string, cutAt?: number): Promise<void> {
     const endedAt = Date.now()
     await ending.get(threadId)
     const message = this.#lastMessage(threadId)
@@ -231,36 +237,34 @@ export class FileCheckpoints {
     const isOfLater = async (path: string, changedAt: number) =>
       Math.floor(changedAt) > endedAt &&
       (await git(folder, ['ls-tree', '--name-only', tree, '--', path])) === ''
-    const end = snapshotFolder(folder, undefined, isOfLater).then((snapshot) => {
+    const end = snapshotFolder(folder, undefined, isOfLater).then(async (snapshot) => {
       // If the message was sent while an earlier turn was running, the end of that turn is stored for this
       // message. Replace it with the end of the message's own turn.
       this.#drop(threadId, 'end', itemId)
-      return this.#keep(threadId, 'end', { itemId, repository, snapshot })
+      await this.#keep(threadId, 'end', { itemId, repository, snapshot })
+      await this.#keepUncertain(folder, { ...message, cutAt }, snapshot.tree)
     })
     await this.#whileEnding(threadId, end)
   }
 
-  /**
-   * Records the end of a turn that was cut off when the host was killed. Files that have changed after
-   * `endedAt` are listed separately, because the agent hasn't written them.
-   */
+  /** Records the end of a turn that was cut off when the host was killed, at the time `endedAt`. */
   async endCutTurn(folder: string, threadId: string, endedAt: string): Promise<void> {
     const message = this.#lastMessage(threadId)
     const end = message && this.#find(threadId, 'end', message.item_id)
     // Do nothing if the end of this turn is already recorded. If the recorded end is older than `endedAt`, it
     // belongs to an earlier turn, which was still running when the message was sent.
     if (!message || (end && end.created_at >= endedAt)) return
-    await this.endTurn(folder, threadId)
-    const { item_id: itemId, repository, tree: before } = message
-    const { tree } = this.#find(threadId, 'end', itemId)!
-    const later: string[] = []
-    for (const { path } of await changesBetween(folder, before, tree)) {
-      const file = await lstat(join(folder, path)).catch(() => undefined)
-      if (file && file.ctimeMs > Date.parse(endedAt)) later.push(path)
-    }
-    if (later.length === 0) return
+    await this.endTurn(folder, threadId, Date.parse(endedAt))
+  }
+
+  /** Call this right after a turn, because later changes replace the times of the files. */
+  async #keepUncertain(folder: string, turn: BriefRow & { cutAt?: number | undefined }, tree: string) {
+    const { thread_id: threadId, item_id: itemId, repository } = turn
+    const changes = await changesBetween(folder, turn.tree, tree)
+    const leftOut = await findUncertainFiles(this.#store, folder, turn, changes)
     this.#drop(threadId, 'later', itemId)
-    await this.#keep(threadId, 'later', { itemId, repository, snapshot: { tree, leftOut: later } })
+    if (leftOut.length === 0) return
+    await this.#keep(threadId, 'later', { itemId, repository, snapshot: { tree, leftOut } })
   }
 
   /**
@@ -309,7 +313,7 @@ export class FileCheckpoints {
 
   /**
    * Returns the files that a revert to this message would change. `withOthersWork` lists those in which
-   * changes by others would be lost, and `pushed` those whose current version is already on a remote.
+   * changes by others may be lost, and `pushed` those whose current version is already on a remote.
    */
   async filesToRevert(
     folder: string,
@@ -318,18 +322,14 @@ export class FileCheckpoints {
   ): Promise<{ files: string[]; withOthersWork: string[]; pushed: string[] }> {
     const row = this.#require(threadId, itemId)
     const present = await snapshotFolder(folder)
-    const { files, turns } = await this.#filesSince(folder, threadId, row, present)
-    const { withOthersWork } = await keepOthersLines(folder, {
-      present,
-      wanted: asSnapshot(row),
-      files,
-      turns,
-    })
+    const { files, uncertain, turns } = await this.#filesSince(folder, threadId, row, present)
+    const kept = await keepOthersLines(folder, { present, wanted: asSnapshot(row), files, turns })
+    const withOthersWork = files.filter((path) => uncertain.has(path) || kept.withOthersWork.includes(path))
     return { files, withOthersWork, pushed: await findPushed(folder, present, files) }
   }
 
   /**
-   * Reverts what the agent has changed since this message, or only the `chosen` files. Changes that others
+   * Reverts what the agent has surely changed since this message, or the `chosen` files. Changes that others
    * made between the turns stay, and so do those that the user made in our own editor.
    */
   async revert(
@@ -340,14 +340,18 @@ export class FileCheckpoints {
   ): Promise<FilesReverted | undefined> {
     const row = this.#require(threadId, itemId)
     const present = await snapshotFolder(folder)
-    const { files: all, left, turns } = await this.#filesSince(folder, threadId, row, present)
-    const files = chosen ? all.filter((path) => chosen.includes(path)) : all
+    const { files: all, uncertain, turns, ...rest } = await this.#filesSince(folder, threadId, row, present)
+    const files = all.filter((path) => (chosen ? chosen.includes(path) : !uncertain.has(path)))
+    const left = chosen ? rest.left : [...rest.left, ...all.filter((path) => uncertain.has(path))]
     if (files.length === 0) return left.length > 0 ? { files, left } : undefined
     const { repository } = row
     const copyItemId = randomUUID()
     await this.#keep(threadId, 'copy', { itemId: copyItemId, repository, snapshot: present })
     const { state } = await keepOthersLines(folder, { present, wanted: asSnapshot(row), files, turns })
-    await restoreFiles(folder, state, new Set(files))
+    // The `copy` is deleted with the thread, and the client only offers it until the next message. Larger
+    // files than a safety copy may contain are only in there.
+    const restore = () => restoreFiles(folder, state, new Set(files))
+    await withCopyKept(folder, files, restore, { mayLose: 'everything' })
     const snapshot = await snapshotFolder(folder)
     await this.#keep(threadId, 'reverted', { itemId: copyItemId, repository, snapshot })
     return { files, copyItemId, left }
@@ -480,11 +484,11 @@ export class FileCheckpoints {
     threadId: string,
     row: Row,
     present: Snapshot,
-  ): Promise<Pick<FilesReverted, 'files' | 'left'> & { turns: TurnChanges[] }> {
+  ): Promise<Pick<FilesReverted, 'files' | 'left'> & { uncertain: Set<string>; turns: TurnChanges[] }> {
     await ending.get(threadId)
     const turns: TurnChanges[] = []
     const byAgent = new Set<string>()
-    const changedLater = new Set<string>()
+    const uncertain = new Set<string>()
     for (const message of this.#all(threadId)) {
       const isLater = row.moment === 'before' ? message.key >= row.key : message.key > row.key
       if (message.moment !== 'before' || !isLater || this.#wasRefused(message)) continue
@@ -494,8 +498,6 @@ export class FileCheckpoints {
       if (changes.length === 0) continue
       const until = end?.created_at ?? new Date().toISOString()
       const moved = await movedFiles(folder, { since: message.created_at, until, tree })
-      const later = this.#find(threadId, 'later', message.item_id)
-      const since = new Set(later && asSnapshot(later).leftOut)
       const own = new Set<string>()
       const byOthers: string[] = []
       const edits = this.#find(threadId, 'edits', message.item_id)
@@ -511,10 +513,16 @@ export class FileCheckpoints {
           byOthers.push(path)
           continue
         }
-        if (moved.has(path) || since.has(path)) byOthers.push(path)
+        if (moved.has(path)) byOthers.push(path)
         else own.add(path)
-        if (!moved.has(path)) (since.has(path) ? changedLater : byAgent).add(path)
       }
+      for (const path of own) byAgent.add(path)
+      // Nothing is recorded yet while the turn is running.
+      const later = this.#find(threadId, 'later', message.item_id)
+      const found = end
+        ? later && asSnapshot(later).leftOut
+        : await findUncertainFiles(this.#store, folder, message, changes)
+      for (const path of found ?? []) if (own.has(path)) uncertain.add(path)
       turns.push({ before: message.tree, end: tree, own, byOthers }, ...[...edited.values()].flat())
     }
     const restorable = new Set(
@@ -522,8 +530,8 @@ export class FileCheckpoints {
     )
     const files = [...restorable].filter((path) => byAgent.has(path))
     const changed = await changesBetween(folder, present.tree, row.tree)
-    const isLeft = (path: string) => (byAgent.has(path) ? !restorable.has(path) : changedLater.has(path))
-    return { files, left: changed.flatMap(({ path }) => (isLeft(path) ? path : [])), turns }
+    const left = changed.flatMap(({ path }) => (byAgent.has(path) && !restorable.has(path) ? path : []))
+    return { files, left, uncertain, turns }
   }
 
   /**

@@ -76,10 +76,12 @@ export function createItemStore(store: Store): ItemStore {
   const newest = store.prepare('SELECT id FROM items WHERE thread_id = ? ORDER BY position DESC LIMIT 1')
   const open = store.prepare("SELECT id FROM items WHERE thread_id = ? AND state <> 'completed'")
   const insert = store.prepare(`
-    INSERT INTO items (thread_id, id, type, state, parent_item_id, payload, started_at, position)
-    VALUES (?, ?, ?, 'started', ?, ?, ?, (SELECT coalesce(max(position) + 1, 0) FROM items WHERE thread_id = ?))
+    INSERT INTO items (thread_id, id, type, state, parent_item_id, payload, started_at, ended_at, position)
+    VALUES (?, ?, ?, 'started', ?, ?, ?, 9e999, (SELECT coalesce(max(position) + 1, 0) FROM items WHERE thread_id = ?))
     ON CONFLICT (thread_id, id) DO NOTHING`)
   const write = store.prepare('UPDATE items SET state = ?, payload = ?, streams = ? WHERE key = ?')
+  const begin = store.prepare('UPDATE items SET started_at = ? WHERE key = ?')
+  const end = store.prepare('UPDATE items SET ended_at = min(ended_at, ?) WHERE key = ?')
   const parts = store.prepare('SELECT stream, text FROM stream_parts WHERE item = ? ORDER BY key')
   const addPart = store.prepare('INSERT INTO stream_parts (item, stream, text) VALUES (?, ?, ?)')
   const dropParts = store.prepare('DELETE FROM stream_parts WHERE item = ?')
@@ -143,6 +145,8 @@ export function createItemStore(store: Store): ItemStore {
       const row = find(threadId, itemId)
       if (!row) return
       write.run(row.state === 'completed' ? row.state : 'updated', merged(row, payload), row.streams, row.key)
+      // The user has answered whether the agent may make this call, so it only starts now.
+      if (payload.isUnanswered === false) begin.run(Date.now(), row.key)
     },
     complete(threadId, itemId, payload) {
       const row = find(threadId, itemId)
@@ -151,6 +155,7 @@ export function createItemStore(store: Store): ItemStore {
       // Agents start thoughts that they then leave empty, so remove these.
       if (row.type === 'reasoning' && !streams.reasoning_text?.trim()) return void drop.run(threadId, itemId)
       write.run('completed', merged(row, payload), JSON.stringify(streams), row.key)
+      end.run(Date.now(), row.key)
       dropParts.run(row.key)
       for (const stream of Object.keys(streams)) growing.delete(`${row.key} ${stream}`)
     },

@@ -234,4 +234,9 @@ export const migrations: readonly string[] = [
   // Sharing memories used to be on by default. If the memory is off, the user hasn't decided to share it.
   `UPDATE host SET value = json_set(value, '$.memory.syncEnabled', json('false'))
    WHERE name = 'settings' AND json_valid(value) AND NOT value ->> '$.memory.enabled'`,
+  // The end of an item is infinite while the item isn't complete, and 0 if it wasn't recorded.
+  `
+  ALTER TABLE items ADD COLUMN ended_at REAL NOT NULL DEFAULT 0;
+  CREATE INDEX items_by_end ON items (thread_id, ended_at) WHERE ended_at > 0;
+  `,
 ]

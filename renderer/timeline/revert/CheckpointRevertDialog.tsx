@@ -80,7 +80,7 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
         {isShared && (
           <p className={`${NOTE} bg-warning-soft text-warning-soft-foreground`}>
             {t(
-              "{count, plural, one {Another thread is working in the same folder. Changes that it makes at the same time count as this thread's.} other {# other threads are working in the same folder. Changes that they make at the same time count as this thread's.}}",
+              "{count, plural, one {Another thread is working in the same folder. Changes that it makes at the same time may count as this thread's.} other {# other threads are working in the same folder. Changes that they make at the same time may count as this thread's.}}",
               { count: checkpointGuard.sharedThreadCount },
             )}
           </p>
@@ -148,7 +148,7 @@ function FilesGoingBack(
                   )}
                   {withOthersWork.includes(path) && (
                     <span className="block text-warning-soft-foreground">
-                      {t('You or others have changed it too. Those changes will also be reverted.')}
+                      {t('You or others may have changed it. Those changes will also be reverted.')}
                     </span>
                   )}
                 </span>

@@ -69,7 +69,7 @@ it('reverts only files that the dialog has listed, even if the user confirms at 
   const confirm = page.getByRole('button', { name: 'Revert', exact: true })
   await confirm.click()
   tell({ files: ['notes.md'], withOthersWork: ['notes.md'], pushed: [] })
-  await expect.element(page.getByText(/have changed it too/)).toBeVisible()
+  await expect.element(page.getByText(/may have changed it/)).toBeVisible()
   await expect.element(confirm).toBeEnabled()
   expect(revertCheckpoint).not.toHaveBeenCalled()
   await confirm.click()

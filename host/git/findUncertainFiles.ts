@@ -1,0 +1,109 @@
+import { lstat } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { Store } from '../store/openStore.ts'
+
+/** `created_at` is the start of the turn, and `cutAt` the time at which the agent was killed during it. */
+type Turn = { thread_id: string; created_at: string; cutAt?: number | undefined }
+
+/** A tool call of an agent that works in the folder. */
+type Call = {
+  id: string
+  parent: string | null
+  isOwn: 0 | 1
+  mayWrite: 0 | 1
+  startedAt: number
+  endedAt: number
+  /** The files that an edit names, as JSON. Null for other calls, which may change any file. */
+  names: string | null
+}
+
+/**
+ * The host learns of a call slightly after its start, and some file systems store times in whole seconds. Some
+ * projects also have a program that formats each file after an edit.
+ */
+const LAG_MS = 1000
+
+/**
+ * Returns which of the files that have changed during a turn may have been changed by others than its agent.
+ * A file is the agent's if its last change happened during an edit that names it, or during another call of
+ * the agent while no agent of another thread had one in the same folder. So are deleted files, because a
+ * revert only brings them back.
+ */
+export async function findUncertainFiles(
+  store: Store,
+  folder: string,
+  { thread_id: threadId, created_at: createdAt, cutAt = Infinity }: Turn,
+  changed: readonly { path: string }[],
+): Promise<string[]> {
+  const since = Date.parse(createdAt)
+  const found = callsSince(store, threadId, since)
+  const reportsCalls = found.some(({ isOwn }) => isOwn) || hasReportedCalls(store, threadId)
+  // Sub-agents report their own calls, and change nothing in between.
+  const parents = new Set(found.map(({ parent }) => parent))
+  const calls = found.filter(({ id, mayWrite }) => mayWrite && !parents.has(id))
+  const isByAgent = (path: string, at: number) => {
+    const running = calls.filter(({ isOwn, startedAt, endedAt, names }) => {
+      const hasBegun = at >= startedAt - (isOwn && LAG_MS)
+      return hasBegun && at <= endedAt + (isOwn && names ? LAG_MS : 0) && (!names || isNamed(names, path))
+    })
+    const edits = running.filter(({ names }) => names)
+    const likely = edits.length > 0 ? edits : running
+    return likely.length > 0 && likely.every(({ isOwn }) => isOwn)
+  }
+  const uncertain: string[] = []
+  for (const { path } of changed) {
+    const file = await lstat(join(folder, path)).catch(() => undefined)
+    if (!file) continue
+    // A file that was moved keeps the time of its contents. If its folder was moved, only the folder has a new
+    // time.
+    let at = file.mtimeMs < since ? file.ctimeMs : file.mtimeMs
+    for (let place = dirname(path); at < since && place !== '.'; place = dirname(place))
+      at = (await lstat(join(folder, place)).catch(() => file)).ctimeMs
+    if (file.ctimeMs > cutAt || (reportsCalls && !isByAgent(path, at))) uncertain.push(path)
+  }
+  return uncertain
+}
+
+/** Whether an edit names the file. Compares the ends of paths, because agents may resolve links in them. */
+const isNamed = (names: string, path: string) =>
+  (JSON.parse(names) as string[]).some((name) => `/${name.replaceAll('\\', '/')}`.endsWith(`/${path}`))
+
+const CALLS = "('command_execution', 'file_change', 'mcp_tool_call', 'dynamic_tool_call', 'tool_call')"
+
+/**
+ * Returns the calls of all agents in the thread's folder that ended after the given time, or are still running.
+ * An agent can't write during a call that waits for the user's permission or answer. `parent` is missing for
+ * OpenCode, whose sub-agents only report some of their calls.
+ */
+const callsSince = (store: Store, threadId: string, since: number) =>
+  store
+    .prepare(
+      `SELECT call.id, call.thread_id = own.id AS isOwn, started_at AS startedAt, ended_at AS endedAt,
+         iif(other.record ->> 'agentKind' IN ('opencode', 'kilo'), NULL, parent_item_id) AS parent,
+         payload ->> 'isUnanswered' IS NOT 1
+           AND (payload ->> 'isSubAgent' IS 1
+             OR coalesce(payload ->> 'kind', '') NOT IN ('read', 'search', 'fetch', 'think'))
+           AND NOT (type = 'tool_call' AND EXISTS (SELECT 1 FROM items question
+             WHERE question.thread_id = call.thread_id AND question.type = 'question_answer'
+               AND question.started_at BETWEEN call.started_at AND call.ended_at)) AS mayWrite,
+         iif(type = 'file_change' AND payload ->> 'changeKind' IS NOT 'move', (
+           SELECT nullif(json_group_array(atom), '[]') FROM json_tree(payload) part
+           WHERE part.key = 'path' AND part.type = 'text'), NULL) AS names
+       FROM threads own
+       JOIN threads other ON other.project_id = own.project_id
+         AND other.record ->> 'worktreePath' IS own.record ->> 'worktreePath'
+       JOIN items call ON call.thread_id = other.id
+       WHERE own.id = ? AND ended_at > 0 AND ended_at >= ? AND type IN ${CALLS}
+         AND (ended_at < 9e999 OR other.record ->> 'activeTurnStartedAt' IS NOT NULL)`,
+    )
+    .all<Call>(threadId, since)
+
+/** Whether any thread with the same agent has a call with a recorded end. Some agents never report calls. */
+const hasReportedCalls = (store: Store, threadId: string) =>
+  store
+    .prepare(
+      `SELECT 1 FROM items INDEXED BY items_by_end
+       WHERE ended_at > 0 AND type IN ${CALLS} AND thread_id IN (SELECT id FROM threads
+         WHERE record ->> 'agentKind' = (SELECT record ->> 'agentKind' FROM threads WHERE id = ?)) LIMIT 1`,
+    )
+    .get(threadId) !== undefined
