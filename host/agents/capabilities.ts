@@ -5,6 +5,7 @@ import type {
 } from '@agentclientprotocol/sdk/unstable'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import {
+  OWN_MODEL,
   ProviderCapabilitiesSchema,
   type CapabilityOption,
   type ProviderCapabilities,
@@ -21,9 +22,6 @@ import { isPlanMode, type OptionRole, type SessionChoice } from './sessionOption
  * whether an agent asks.
  */
 const GRANTS_EVERYTHING = /bypass|yolo|full.?access|dangerous|^never$/i
-
-/** The model of agents that offer no choice, because threads always need the name of one. */
-const OWN_MODEL: CapabilityOption = { id: 'default', label: 'Default' }
 
 /** Describes what an agent can do, in the form that clients read. */
 export function describeCapabilities(

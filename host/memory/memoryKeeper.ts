@@ -40,9 +40,6 @@ export function chooseMemoryKeeper(
     kind,
     model,
     mayRead: (thread) =>
-      // If the agent profile of a thread was removed, its model is unknown, so don't let another agent read
-      // the thread.
-      statuses.some((status) => status.kind === thread.agentKind) &&
       agentsAllowedToRead(statuses, [readerOf(thread)]).some(
         (status) =>
           status === keeper ||

@@ -1,5 +1,6 @@
 import type { Thread } from '../threads/thread.ts'
 import type { AgentStatus } from './agentStatus.ts'
+import { OWN_MODEL } from './capabilities.ts'
 import { PRACTICE_AGENT_KIND } from './practiceAgentKind.ts'
 
 /** An agent that has read a text, with the model that it used. */
@@ -27,7 +28,8 @@ export function agentsAllowedToRead(
   })
   const known = allowed.filter(({ kind }) => readers.some(({ agentKind }) => agentKind === kind))
   const isTheirsAlone = (status: AgentStatus) => status.hasLocalModel || !statuses.includes(status)
-  return known.length > 0 && known.every(isTheirsAlone) ? known : allowed
+  // This is also true if all readers have been removed: their models may have been local.
+  return readers.length > 0 && known.every(isTheirsAlone) ? known : allowed
 }
 
 /**
@@ -37,16 +39,24 @@ export function agentsAllowedToRead(
  */
 function withProvidersOf(read: readonly string[], status: AgentStatus): AgentStatus {
   const { kind, capabilities } = status
-  const providers = read.map(providerOf)
+  if (read.length === 0) return status
+  const isOfCompany = (model: string) => !providerOf(model) || COMPANIES.has(providerOf(model))
+  // The agent has chosen the model itself, and the thread doesn't name it. It may be a local one, unless the
+  // agent offers only models of companies. Before an agent is set up, it isn't known what it offers.
+  const offered = capabilities.models.filter(({ id }) => id !== OWN_MODEL.id)
+  const isUnknown =
+    read.some((model) => !model || model === OWN_MODEL.id) &&
+    (offered.length === 0 || !offered.every(({ id }) => isOfCompany(id)))
   // This agent can't do short tasks such as writing a title, so another agent would get the text. If a
-  // provider that has read it may be a server on the user's own machine, mark this agent as local. The text
-  // then stays with the agents that have read it, and can't reach a company.
+  // model that has read it may run on the user's own machine, mark this agent as local. The text then stays
+  // with the agents that have read it, and can't reach a company.
   if (!capabilities.supportsOneShot)
-    return providers.every((name) => !name || COMPANIES.has(name))
-      ? status
-      : { ...status, hasLocalModel: true }
-  if (providers.length === 0 || providers.some((name) => !name || name === kind.split(':')[0])) return status
-  const models = capabilities.models.filter(({ id }) => providers.includes(providerOf(id)))
+    return isUnknown || !read.every(isOfCompany) ? { ...status, hasLocalModel: true } : status
+  const providers = read.map(providerOf)
+  if (!isUnknown && providers.some((name) => !name || name === kind.split(':')[0])) return status
+  const models = capabilities.models.filter(({ id }) => providerOf(id) && providers.includes(providerOf(id)))
+  // Without the name of a model, the agent uses the same one again.
+  if (isUnknown) models.push(OWN_MODEL)
   if (models.length === 0) return status
   // Models that have read the text come first: the first one is used if none suits the task better.
   models.sort((a, b) => Number(read.includes(b.id)) - Number(read.includes(a.id)))

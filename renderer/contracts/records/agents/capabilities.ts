@@ -25,6 +25,9 @@ export const CapabilityOptionSchema = lazy(() =>
 )
 export type CapabilityOption = z.infer<typeof CapabilityOptionSchema>
 
+/** The model of agents that offer no choice, because threads always need the name of one. */
+export const OWN_MODEL: CapabilityOption = { id: 'default', label: 'Default' }
+
 /** Whether messages reach the running agent through its terminal or through its own server. */
 export const LiveInputModeSchema = lazy(() => z.enum(['terminal', 'server']))
 export type LiveInputMode = z.infer<typeof LiveInputModeSchema>

@@ -102,6 +102,35 @@ it("asks another agent if the thread's agent can't generate titles, unless it us
   await expect(ask('ollama/large')).rejects.toThrow('No agent available')
 })
 
+it.each([
+  ['', 'opencode default'],
+  ['default', 'opencode default'],
+  ['default', 'opencode opencode/big-pickle', ['opencode/large', 'opencode/big-pickle']],
+])(
+  'if OpenCode has read the thread with the unnamed model "%s", asks %s for its title',
+  async (model, expected, only?: string[]) => {
+    titleTask.register('opencode', { model: 'opencode/big-pickle' })
+    const models = only ?? ['opencode/big-pickle', 'ollama/large']
+    const agentStatuses = [
+      ...agents,
+      testAgent('opencode', testCapabilities(models, { supportsOneShot: true })),
+    ]
+    const asked = request({ agentStatuses, readers: [{ agentKind: 'opencode', model }] })
+    expect((await runTitleGeneration(asked)).trim()).toBe(expected)
+  },
+)
+
+it.each([
+  ['waits for its adapter', [testAgent('claude:mine', testCapabilities(['default']))]],
+  ['was removed', []],
+])('asks no other agent for a title if the agent of the thread %s', async (_name, its) => {
+  const asked = request({
+    agentStatuses: [...agents, ...its],
+    readers: [{ agentKind: 'claude:mine', model: 'default' }],
+  })
+  await expect(runTitleGeneration(asked)).rejects.toThrow('No agent available')
+})
+
 it('asks a disabled agent only if the user chose it for titles', async () => {
   useSharedSettingsStore.setState({ disabledAgents: ['claude'] })
   const ask = (provider: string) => runTitleGeneration(request({ provider }))
