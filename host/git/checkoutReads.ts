@@ -6,6 +6,7 @@ import type {
 import { listBranches } from './branches.ts'
 import type { HeldAnswers, Question } from './heldAnswers.ts'
 import { foldersToLeaveOut } from './ignoredFolders.ts'
+import { isOwnWorktree } from './ownWorktree.ts'
 import { readStatus } from './readStatus.ts'
 import { readSourceBranch, type SourceBranch } from './sourceBranches.ts'
 import type { WatchedCheckout } from './watchedCheckout.ts'
@@ -87,7 +88,12 @@ export class CheckoutReads {
         folder,
         found.map(({ branch }) => branch),
       )
-      return found.map(({ root: _whole, ...worktree }, index) => ({ ...worktree, tracking: followed[index] }))
+      const own = await Promise.all(found.map(({ root }) => isOwnWorktree(root)))
+      return found.map(({ root: _whole, ...worktree }, index) => ({
+        ...worktree,
+        tracking: followed[index],
+        isOwn: own[index],
+      }))
     })
   }
 

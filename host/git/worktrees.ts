@@ -23,6 +23,7 @@ import { currentBranch } from './readHead.ts'
 import { findRepository, requireRepository, type Repository, MAX_GIT_FILE_BYTES } from './repository.ts'
 import { type KeptFolder, moveAside } from './keptFolders.ts'
 import { noteKeptFolder, withCopyKept } from './safetyCopies.ts'
+import { markOwnWorktree } from './ownWorktree.ts'
 import { runWithFreeBranch } from './runWithFreeBranch.ts'
 import { noteOnBranch, requireOwner } from './worktreeOwner.ts'
 import { retryOnce } from './retryOnce.ts'
@@ -219,6 +220,7 @@ export async function addWorktree(
   // this list.
   const made = (await listWorktrees(folder)).find((worktree) => worktree.branch === branch)?.root ?? place
   const path = resolve(made, repository.prefix)
+  await markOwnWorktree(made)
   if (options.createBranch && sourceBranch) await noteOnBranch(folder, branch, 'source', sourceBranch)
   if (options.ownerToken !== undefined) await noteOnBranch(folder, branch, 'owner', options.ownerToken)
 

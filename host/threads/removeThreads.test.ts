@@ -171,6 +171,31 @@ describe('a worktree that several projects can share', () => {
   })
 })
 
+it('deletes only worktrees that the host has created together with their threads', async () => {
+  const { folder, projectId, addWorktree } = await projectWith({})
+  const byHand = join(testFolder().path, 'hotfix')
+  folder.git('worktree', 'add', '--quiet', '-b', 'hotfix', byHand)
+  const paths = [await addWorktree('work'), byHand]
+  const threads = await Promise.all(
+    paths.map((worktreePath) =>
+      driveThread(host().client, '', { kind: 'create', title: 'Work', projectId, worktreePath }),
+    ),
+  )
+  const { worktrees } = await call('gitListWorktrees', { projectLocation: folder.location })
+  expect(paths.map((path) => worktrees.find((worktree) => worktree.path === path)?.isOwn)).toEqual([
+    true,
+    false,
+  ])
+  const threadIds = threads.map(({ threadId }) => threadId)
+  await threads[0]!.post('command', {
+    kind: 'remove-threads',
+    threadIds,
+    action: 'delete',
+    removeOwnedWorktrees: true,
+  })
+  expect(paths.map((path) => existsSync(path))).toEqual([false, true])
+})
+
 it("reports an error and keeps the thread if its worktree can't be deleted", async () => {
   const { worktree, thread, remove } = await threadInWorktree()
   worktree.write({ '.git': 'damaged' })

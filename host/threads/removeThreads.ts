@@ -2,6 +2,7 @@ import { locationHostPath } from '../../renderer/contracts/records/projects/loca
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { ThreadCommandOf } from '../../renderer/contracts/records/threads/threadCommand.ts'
 import { refuseCandidateWorktrees } from '../experiments/experimentStore.ts'
+import { isOwnWorktree } from '../git/ownWorktree.ts'
 import { requireUnshared } from '../git/requireUnshared.ts'
 import { retireWorktree } from '../git/retireWorktree.ts'
 import type { HostContext } from '../hostContext.ts'
@@ -30,7 +31,10 @@ export async function removeWorktreeGroup(
   )
 }
 
-/** Archives or deletes many threads at once, optionally with the worktrees that no other thread uses. */
+/**
+ * Archives or deletes many threads at once, optionally with the worktrees that the host has created for them
+ * and no other thread uses.
+ */
 export async function removeThreads(
   parts: ThreadParts,
   command: ThreadCommandOf<'remove-threads'>,
@@ -45,7 +49,9 @@ export async function removeThreads(
     const { projectId, worktreePath } = host.catalog.thread(id) ?? {}
     if (!projectId || !worktreePath) continue
     const worktree = { projectId, worktreePath }
-    if (isOwnedBy(host, worktree, threadIds)) worktrees.set(`${projectId} ${worktreePath}`, worktree)
+    const key = `${projectId} ${worktreePath}`
+    if (!worktrees.has(key) && isOwnedBy(host, worktree, threadIds) && (await isOwnWorktree(worktreePath)))
+      worktrees.set(key, worktree)
   }
   const owned = [...worktrees.values()]
   await parts.threads.whileDeletingWorktrees(

@@ -104,6 +104,11 @@ export const WorktreeInfoSchema = lazy(() =>
     isMain: flag,
     /** The remote branch that the worktree's branch tracks. Older hosts don't send it. */
     tracking: text.optional(),
+    /**
+     * Whether the host has created the worktree. Others are the user's, and stay when their threads are
+     * deleted. Older hosts don't send it.
+     */
+    isOwn: flag.optional(),
   }),
 )
 export type WorktreeInfo = z.infer<typeof WorktreeInfoSchema>

@@ -19,6 +19,7 @@ import { unarchiveThreadCommand } from '../../../threads/actions/catalog/threadC
 import { reportCommandFailure } from '../../../threads/actions/outcomes/reportCommandFailure.ts'
 import { deleteThreadAndWait } from '../../../threads/actions/removal/deleteThreadCommand.ts'
 import { deleteThreadsAndWorktreesCommand } from '../../../threads/actions/removal/removeThreadsCommand.ts'
+import { hasOwnWorktree } from '../../../threads/actions/removal/worktreeGroups.ts'
 import { branchStays } from '../../../threads/actions/worktrees/worktreeLosses.tsx'
 import type { HostConnectionAdapter } from '../../../threads/hostConnectionAdapter.ts'
 import { PAGE_ROWS } from '../../search/rows/pages.ts'
@@ -92,7 +93,7 @@ export function ArchivedThreadsSettingsSection(props: Props) {
             {isOne
               ? t('“{label}” will be permanently deleted.', { label })
               : t('{label}: all archived threads will be permanently deleted.', { label })}
-            {!remoteSession && threads.some(({ worktreePath }) => worktreePath) && (
+            {!remoteSession && threads.some(hasOwnWorktree) && (
               <>
                 <span className="mt-1 block">
                   {t('Worktrees that no other thread uses will be removed too.')}

@@ -6,6 +6,7 @@ import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import type { ThreadCommand } from '../../../contracts/records/threads/threadCommand.ts'
 import { replaceSideChatThreadIds } from '../../../state/app/sideChats.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { useThreadWindowsStore } from '../../../state/app/threadWindows.ts'
 import { testProject, testThread } from '../../../state/app/testStore.ts'
 import { runAsHostOriginated } from '../../../remote/catalog/hostOriginated.ts'
@@ -255,6 +256,19 @@ describe('removing threads', () => {
     deleteThreadWithWorktree('a', '/wt/1', 'p1')
     await settled()
     expect(commands.map(({ kind }) => kind)).toEqual(['delete'])
+  })
+
+  it('keeps a worktree that the user has created', async () => {
+    const { commands } = startOwningHost()
+    const worktrees = [{ path: '/wt/2', branch: 'hotfix', commit: 'c', isMain: false, isOwn: false }]
+    startFakeHost({ gitListWorktrees: () => ({ worktrees }) })
+    const { setWorktrees } = useGitStatusStore.getState()
+    for (const known of [worktrees, []]) {
+      setWorktrees('p1', known)
+      useAppStore.setState({ threads: threads() })
+      deleteThreadWithWorktree('c', '/wt/2', 'p1')
+      await vi.waitFor(() => expect(commands.splice(0)).toMatchObject([{ kind: 'delete' }]))
+    }
   })
 
   it('also removes their side chats, and the worktree that these use', async () => {

@@ -3,6 +3,7 @@ import type { Project } from '../../../contracts/records/projects/project.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { isSideChatThread } from '../../../state/app/sideChats.ts'
 import { threadWorktreeKey } from '../../../state/git/prKeys.ts'
+import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 
 /** The threads that work in one worktree. */
 export type WorktreeGroup = { projectId: string; worktreePath: string; threadIds: string[] }
@@ -31,15 +32,25 @@ export function withSideChats(removed: readonly Thread[], threads: readonly Thre
   return [...removed, ...threads.filter(isGoingAlong)]
 }
 
-/** The worktrees that no thread uses once these threads are removed. */
+/**
+ * Whether the thread has a worktree that may be deleted with it. Those that the user has created, for example
+ * with `git worktree add`, are left alone.
+ */
+export function hasOwnWorktree({ projectId, worktreePath }: Thread): boolean {
+  const worktrees = useGitStatusStore.getState().worktrees[projectId]
+  return Boolean(worktreePath) && worktrees?.find(({ path }) => path === worktreePath)?.isOwn !== false
+}
+
+/** The worktrees to delete with these threads, because no other thread uses them. */
 export function worktreeGroupsCoveredBy(
   removed: readonly Thread[],
   threads: readonly Thread[],
 ): WorktreeGroup[] {
   const removedIds = new Set(removed.map(({ id }) => id))
   const groups = new Map<string, WorktreeGroup>()
-  for (const { projectId, worktreePath } of removed) {
-    if (!worktreePath) continue
+  for (const thread of removed) {
+    const { projectId, worktreePath } = thread
+    if (!worktreePath || !hasOwnWorktree(thread)) continue
     const key = JSON.stringify([projectId, worktreePath])
     if (groups.has(key)) continue
     const threadIds = threadsInWorktree(threads, projectId, worktreePath).map(({ id }) => id)
@@ -59,8 +70,8 @@ export function isLastOpenInWorktree(thread: Thread, threads: readonly Thread[])
 }
 
 /**
- * Whether the worktree can be deleted with the thread. False if another thread or project uses the worktree
- * or a folder in it, because the host would then keep it.
+ * Whether the worktree can be deleted with the thread. False if the user has created it. Also false if another
+ * thread or project uses the worktree or a folder in it, because the host would then keep it.
  */
 export function isOnlyThreadOnWorktree(
   { threads, projects }: { threads: readonly Thread[]; projects: readonly Project[] },
@@ -72,9 +83,10 @@ export function isOnlyThreadOnWorktree(
   const isThere = (path = '') =>
     path === worktreePath || ['/', '\\'].some((separator) => path.startsWith(worktreePath + separator))
   // Compare the hosts, too, because another machine may have a worktree with the same path.
-  const isElsewhere = ({ remoteServerId }: Thread | Project) =>
-    own !== undefined && remoteServerId !== own.remoteServerId
+  const isElsewhere = ({ remoteServerId }: Thread | Project) => remoteServerId !== own?.remoteServerId
   return (
+    own !== undefined &&
+    hasOwnWorktree(own) &&
     threads.every((other) => going.has(other) || !isThere(other.worktreePath) || isElsewhere(other)) &&
     projects.every((project) => !isThere(projectLocationPath(project.location)) || isElsewhere(project))
   )

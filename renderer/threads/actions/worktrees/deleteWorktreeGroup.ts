@@ -20,7 +20,10 @@ import { cancelWorktreeOperations, worktreeOperationKey } from './worktreeOperat
 import { archiveThreadsOptimistically } from '../../../remote/catalog/optimisticRemovals.ts'
 
 type Options = {
-  /** Called instead of deleting anything if the host knows of other threads or projects in the worktree. */
+  /**
+   * Set if the user has only asked to delete the threads. Called instead of deleting anything if the worktree
+   * must stay: the user has created it, or the host knows of other threads or projects in it.
+   */
   onGroupChanged?: () => void
   /** Asks the user if uncommitted work would be lost, unless an earlier question has already shown that. */
   agreesToLoss?: () => Promise<boolean>
@@ -59,6 +62,16 @@ type Deletion = {
 }
 
 class WorktreeKept extends Error {}
+class WorktreeOfUser extends Error {}
+
+/**
+ * Whether the user has created the worktree, so that it stays when its threads are deleted. Asks the host,
+ * because this window may not have read the worktrees of the project yet.
+ */
+async function isOfUser({ location }: Project, worktreePath: string): Promise<boolean> {
+  const listed = await callHost('gitListWorktrees', { projectLocation: location }).catch(() => undefined)
+  return listed?.worktrees.find(({ path }) => path === worktreePath)?.isOwn === false
+}
 
 async function deleteOnHost(
   host: HostConnectionAdapter,
@@ -83,6 +96,7 @@ async function deleteOnHost(
       // Ask about uncommitted work only after hiding the threads, because the host takes a while to search
       // for it and usually finds none.
       if (!(await isAgreed())) throw new WorktreeKept()
+      if (onGroupChanged && (await isOfUser(project, worktreePath))) throw new WorktreeOfUser()
       await host.sendThreadCommand({
         kind: 'delete-worktree-group',
         threadId: hostIds[0]!,
@@ -98,7 +112,9 @@ async function deleteOnHost(
   } catch (error) {
     if (error instanceof WorktreeKept) return
     const isShared = isRefusedAs('worktree_shared', error)
-    const fallback = isShared || isRefusedAs('worktree_threads_changed', error) ? onGroupChanged : undefined
+    const isStaying =
+      isShared || isRefusedAs('worktree_threads_changed', error) || error instanceof WorktreeOfUser
+    const fallback = isStaying ? onGroupChanged : undefined
     fallback?.()
     // Tell the user if another project uses the worktree, because nothing in this project shows why it wasn't
     // deleted.
