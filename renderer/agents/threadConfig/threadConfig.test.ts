@@ -91,6 +91,18 @@ describe('the selection of a new thread', () => {
     expect(resolveAgentStartSelection('codex', other, configs, {})).toEqual(configs.codex)
     expect(resolveAgentStartSelection('gemini', other, configs, {})).toBeUndefined()
   })
+
+  it('has full access only if the user has selected it for this project', () => {
+    const own = { agentKind: 'claude', model: 'm1', approvalPolicy: 'bypassPermissions' }
+    const inAll = { claude: own }
+    expect(resolveAgentStartSelection('claude', own, inAll, {})).toEqual(own)
+    expect(resolveAgentStartSelection('claude', undefined, inAll, {})).toEqual({
+      agentKind: 'claude',
+      model: 'm1',
+    })
+    const careful = { ...own, approvalPolicy: 'acceptEdits' }
+    expect(resolveAgentStartSelection('claude', undefined, { claude: careful }, {})).toEqual(careful)
+  })
 })
 
 describe('the binding of a model to its family', () => {
