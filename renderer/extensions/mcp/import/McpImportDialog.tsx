@@ -12,6 +12,7 @@ import { PixelLoader } from '../../../frame/controls/PixelLoader.tsx'
 import { type Message, msg, t } from '../../../frame/text/t.ts'
 import { useLoaded } from '../../../frame/util/useLoaded.ts'
 import { callHost } from '../../../runtime/bridge.ts'
+import { isFolderTrusted } from '../../../runtime/client/isFolderTrusted.ts'
 import { useListedWslDistros } from '../../../projects/machines/useListedWslDistros.ts'
 import {
   GLOBAL_SETTINGS_SCOPE_ID,
@@ -20,6 +21,7 @@ import {
 } from '../../../settings/widgets/scopeIds.ts'
 import { ProjectScopeLabel, SettingsScopePicker } from '../../../settings/widgets/SettingsScopePicker.tsx'
 import type { McpProjectSource } from '../mcpServerSource.ts'
+import { describeMcpTransport } from '../page/McpServerRow.tsx'
 import {
   buildMcpImportCandidates,
   type ExternalMcpServerGroup,
@@ -71,7 +73,9 @@ export function McpImportDialog({ defaultScopeId, projects, userServers, onImpor
   function choose(keys: readonly string[], isChosen: boolean): void {
     setSelected(keys.reduce((all, key) => withMembership(all, key, isChosen), selected))
   }
-  function importChosen(): void {
+  async function importChosen(): Promise<void> {
+    // Each server is started as soon as it is in the list. A project's files say which program that is.
+    if (project && !(await isFolderTrusted(project.location))) return
     onImport(
       destinationId,
       chosen.map(({ server: { unsupportedReason: _none, ...server } }) => ({ description: '', ...server })),
@@ -94,7 +98,11 @@ export function McpImportDialog({ defaultScopeId, projects, userServers, onImpor
               })}
           </span>
           <div className="flex gap-px">
-            <Button className="rounded-e-none" isDisabled={chosen.length === 0} onPress={importChosen}>
+            <Button
+              className="rounded-e-none"
+              isDisabled={chosen.length === 0}
+              onPress={() => void importChosen()}
+            >
               {destination ? t('Import into {project}', { project: destination.name }) : t('Import')}
             </Button>
             <SettingsScopePicker
@@ -282,6 +290,9 @@ function CandidateGroup({ group, candidates, selected, onSelect }: GroupProps) {
                 {server.name}
                 {reason && <span className="text-xs text-muted">{reason}</span>}
               </Tick>
+              <p className="ps-6 pb-1 font-mono text-xs wrap-anywhere text-muted">
+                {describeMcpTransport(server)}
+              </p>
             </li>
           )
         })}

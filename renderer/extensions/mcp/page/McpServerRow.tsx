@@ -22,7 +22,7 @@ type Props = {
 }
 
 /** Returns a short description that distinguishes a server from others. */
-export function describeMcpTransport({ transport }: McpServerConfig): string {
+export function describeMcpTransport({ transport }: Pick<McpServerConfig, 'transport'>): string {
   return transport.type === 'stdio' ? formatArguments([transport.command, ...transport.args]) : transport.url
 }
 

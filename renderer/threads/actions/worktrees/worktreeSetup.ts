@@ -1,15 +1,12 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
-import { locationAtPath, type ProjectLocation } from '../../../contracts/records/projects/location.ts'
+import { locationAtPath } from '../../../contracts/records/projects/location.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../../frame/text/t.ts'
 import { watchProjectWorktree } from './watchProjectWorktrees.ts'
 import { queueWorktreeOperation, worktreeOperationKey } from './worktreeOperations.ts'
-import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
-import { callHost } from '../../../runtime/bridge.ts'
-import { isProcedureUnknown } from '../../../runtime/client/errors.ts'
-import { HostCallUnavailableError } from '../../../runtime/hostCallUnavailable.ts'
+import { isFolderTrusted } from '../../../runtime/client/isFolderTrusted.ts'
 import { runShellScriptWithCompletion } from '../../../terminal/shell/runShellScript.ts'
 import { scriptCommands } from '../../../terminal/shell/scriptLines.ts'
 import { launchShell } from '../../../terminal/shell/startShell.ts'
@@ -47,7 +44,8 @@ export async function runWorktreeSetupShell(
 ): Promise<void> {
   if (scriptCommands(script).length === 0) return
   const projectLocation = locationAtPath(project.location, worktreePath)
-  if (!(await isTrusted(projectLocation))) return
+  // The script follows the worktree's files, which may be a contributor's.
+  if (!(await isFolderTrusted(projectLocation))) return
   const { id: shellId } = useShellTabStore.getState().addTab(project.id, t('Setup'), worktreePath)
   if (openTerminalPanel) showSetupTab(project.id, worktreePath, shellId)
 
@@ -81,22 +79,6 @@ export async function runWorktreeSetupShell(
     )
     ignoreFailure(launched.then((isStarted) => (isStarted ? undefined : giveUp())))
   })
-}
-
-/**
- * Whether the setup script may run. It follows the worktree's files, which may be a contributor's. The host
- * refuses the call until the user trusts them, so they are asked. Only hosts that don't know the call may run the
- * script without it: after any other failure, nobody has agreed.
- */
-async function isTrusted(projectLocation: ProjectLocation): Promise<boolean> {
-  try {
-    await callHost('requireTrustedFolder', { projectLocation })
-    return true
-  } catch (error) {
-    if (error instanceof HostCallUnavailableError || isProcedureUnknown(error)) return true
-    showFailure(error)
-    return false
-  }
 }
 
 function showSetupTab(projectId: string, worktreePath: string, tabId: string): void {
