@@ -17,6 +17,7 @@ import { generateWorktreeBranchName } from '../../threads/actions/worktrees/gene
 import { ports } from '../../threads/ports.ts'
 import {
   createClientSubmission,
+  discardEarlierAttempts,
   dispatchClientSubmission,
   type PreparedSubmission,
   retireClientSubmission,
@@ -121,8 +122,10 @@ async function uploadAndLaunch(
   const outcome = await started
   const record = await readClientSubmission(id).catch(() => undefined) // The next app start cleans up.
   if (outcome !== 'accepted' && record?.state !== 'accepted') return false
-  if (record)
+  if (record) {
     await retireClientSubmission(submission, () => useAppStore.getState().clearDraftContent(draftId))
+    ignoreFailure(discardEarlierAttempts(record)) // The user can also discard them.
+  }
   return true
 }
 

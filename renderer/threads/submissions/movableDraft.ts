@@ -67,6 +67,10 @@ export function movableDraft(projectId: string, content: DraftContent) {
       }
       const selection = hasMoved && submission?.checkpoint.selection
       if (selection) restoreDraftSelection(projectId, selection)
+      // The thread is still in the list with its message, for example if the user didn't trust the project's
+      // files. Only this window has it, so keep the stored copy in case the user replaces the draft.
+      if (submission && hasMoved && getLaunchedThread(submission.id))
+        return settleClientSubmission(submission.id, 'failed')
       await discardClientSubmission(submission?.id)
     },
   }

@@ -130,6 +130,34 @@ it.each([
   expect((await listClientSubmissions()).map(({ state }) => state)).toEqual(offered)
 })
 
+it('keeps a first message that was not sent until the user sends it again', async () => {
+  const sent = request(undefined, { kind: 'project', intent: 'launch' })
+  const { ownerId, content } = sent
+  const { saveDraftContent, createThread } = useAppStore.getState()
+  saveDraftContent(ownerId, content)
+  async function launch(written: DraftContent, onStart: () => Promise<'accepted'>) {
+    const isSent = await submitDraftLaunch({
+      project: testProject(ownerId),
+      draftId: ownerId,
+      request: { agentKind: 'chat', config: { model: 'quick' }, prompt: 'Bake', segments: written.segments },
+      content: written,
+      isOffRecord: false,
+      async onStart({ threadId }) {
+        createThread({ threadId, projectId: ownerId, agentKind: 'chat', config: { model: 'quick' } })
+        return onStart()
+      },
+    })
+    return [isSent, (await listClientSubmissions()).map(({ state }) => state)]
+  }
+  expect(await launch(content, () => Promise.reject(refusal))).toEqual([false, ['failed']])
+  saveDraftContent(ownerId, draftOf('Rest'))
+  await initializeClientDraftRecovery()
+  expect((await listClientSubmissions()).map(({ state }) => state)).toEqual(['failed'])
+  saveDraftContent(ownerId, content)
+  expect((await launch(content, async () => 'accepted'))[0]).toBe(true)
+  await expect.poll(listClientSubmissions).toEqual([])
+})
+
 it('records at once that a first message is being sent, and deletes the record if sending fails', async () => {
   const { ownerId, content } = request()
   useAppStore.getState().saveDraftContent(ownerId, content)

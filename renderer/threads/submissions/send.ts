@@ -18,6 +18,7 @@ import {
   isPendingLaunchSubmission,
   mayHaveReachedHost,
   type SubmissionIntent,
+  submissionMatchesDraftContent,
   submissionScope,
 } from './submissionRecord.ts'
 import {
@@ -176,6 +177,18 @@ export async function retireClientSubmission(
     throw clientDraftRetirementError(error)
   } finally {
     endAttempt(id)
+  }
+}
+
+/**
+ * Deletes the copies that were kept of the same text, because the user has now sent it from the draft instead
+ * of from the thread that couldn't be started.
+ */
+export async function discardEarlierAttempts({ id, scope, content }: ClientSubmission): Promise<void> {
+  for (const one of await listClientSubmissions()) {
+    const isSame = submissionMatchesDraftContent(one, content.checkpoint.content)
+    if (one.id !== id && one.scope === scope && one.state === 'failed' && isSame)
+      await discardClientSubmission(one.id)
   }
 }
 

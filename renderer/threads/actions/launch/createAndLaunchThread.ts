@@ -3,6 +3,7 @@ import type { ClientContext } from '../../../contracts/records/threads/threadInp
 import { DEFAULT_TERMINAL_SIZE } from '../../../contracts/wire/names.ts'
 import { definedOnly } from '../../../runtime/client/apiPath.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import { discardClientSubmission } from '../../submissions/send.ts'
 import { inSendOrder } from '../input/inSendOrder.ts'
 import { locateThread, resolveWorktreeLocation } from '../input/locateThread.ts'
 import { updateShownMessage } from '../input/shownMessages.ts'
@@ -71,6 +72,8 @@ export async function launchThreadAgain(
     await inSendOrder(threadId, () =>
       launchThread({ ...located, ...message, initialSize: DEFAULT_TERMINAL_SIZE }),
     )
+    // A copy of the message was kept when the thread's first start had failed.
+    await discardClientSubmission(located.thread.remoteId ?? threadId)
   } catch (error) {
     const isUncertain = isOutcomeUncertainError(error)
     updateShownMessage(shown, { clientInputDelivery: isUncertain ? 'uncertain' : 'failed' })
