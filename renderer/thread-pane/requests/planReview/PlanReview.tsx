@@ -7,7 +7,7 @@ import { useCompactLayout } from '../../../runtime/values/viewport.ts'
 import { buildPlanFeedbackPrompt, inLineOrder } from './buildPlanFeedbackPrompt.ts'
 import { commentElementId, rangeLabel } from './planComments.tsx'
 import { PlanLines } from './PlanLines.tsx'
-import { type PlanNotes, usePlanSelection, withWritten } from './usePlanSelection.ts'
+import { type PlanNotes, usePlanSelection } from './usePlanSelection.ts'
 
 type Props = PlanNotes & {
   plan: string
@@ -32,7 +32,7 @@ export function PlanReview({
   const root = useRef<HTMLDivElement>(null)
   const selection = usePlanSelection(root, kept)
   const isCompact = useCompactLayout()
-  const hasFeedback = withWritten(notes, kept.written).length > 0 || overall.trim() !== ''
+  const hasFeedback = notes.length > 0 || selection.pendingText !== '' || overall.trim() !== ''
   function close() {
     selection.save()
     onClose()

@@ -43,7 +43,7 @@ it('selects the line whose number is clicked, even if a comment is open above it
   await expect.element(comment(6)).toBeVisible()
 })
 
-it('keeps an unfinished comment when the review is closed or Escape is pressed', async () => {
+it('keeps an unfinished comment after Escape, but sends it only if its field is open', async () => {
   let latest = 'Step 1\nStep 2'
   const requestId = crypto.randomUUID()
   const onSubmit = vi.fn()
@@ -89,11 +89,9 @@ it('keeps an unfinished comment when the review is closed or Escape is pressed',
   await page.getByText('Step 1', { exact: true }).click()
   await field.fill('With salt')
   await userEvent.keyboard('{Escape}')
-  await page.getByText('Step 2', { exact: true }).click()
-  await field.fill('Warm')
-  await userEvent.keyboard('{Escape}')
   await page.getByRole('button', { name: 'Ask for a revision' }).click()
-  expect(onSubmit).toHaveBeenCalledWith(expect.stringMatching(/With salt[^]*Warm/))
+  expect(onSubmit).toHaveBeenCalledWith(expect.stringMatching(/Soon[^]*After lunch/))
+  expect(onSubmit).not.toHaveBeenCalledWith(expect.stringContaining('With salt'))
 })
 
 it('returns plan feedback to the composer if it never reached the host', async () => {

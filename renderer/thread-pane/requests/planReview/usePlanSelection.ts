@@ -63,15 +63,13 @@ export function usePlanSelection(
   const pendingText = selection?.text.trim() ?? ''
   /**
    * The unsaved comment whose field was closed with Escape. It returns when the user selects its last line,
-   * or edits the same comment again.
+   * or edits the same comment again. It isn't sent as long as it is hidden, and the next one replaces it.
    */
   const left = pendingText ? undefined : written
   const find = (selector: string) => root.current?.querySelector<HTMLElement>(selector)
 
   function setSelection(next: PlanLineSelection | undefined): void {
     showSelection(next)
-    // Only one comment can be unsaved, so save the earlier one when the user writes another.
-    if (left && next?.text && next !== left) onNotesChange(withWritten(notes, left))
     if (pendingText || next?.text) onWrittenChange(next)
   }
 
@@ -111,9 +109,9 @@ export function usePlanSelection(
       requestAnimationFrame(() => find(`[data-plan-line="${range.endLine}"]`)?.focus({ preventScroll: true }))
   }
 
-  /** Saves the unsaved comment, and returns all comments. */
+  /** Saves the comment in the open field, and returns all comments. */
   function save(): readonly PlanLineComment[] {
-    const next = withWritten(notes, left ?? selection)
+    const next = withWritten(notes, selection)
     if (next === notes) return notes
     onNotesChange(next)
     close()
