@@ -274,6 +274,23 @@ describe('staging and reverting', () => {
     expect(folder.read('i')).toBe('new\n')
   })
 
+  it('discards nothing if a file has changed since the user saw it', async () => {
+    const folder = testRepository({ a: '1', b: '1' })
+    const projectLocation = folder.location
+    folder.write({ a: '2', b: '2' })
+    const { unstaged } = await call('getGitStatus', { projectLocation })
+    const revisions = Object.fromEntries(unstaged.map(({ path, revision = '' }) => [path, revision]))
+    folder.write({ a: 'written by an agent' })
+    const refused = { code: 'changed_meanwhile' }
+    const all = { projectLocation, shown: ['a', 'b'], revisions }
+    await expect(call('gitRevertAll', all)).rejects.toMatchObject(refused)
+    const one = { projectLocation, filePath: 'a', revisions: { a: revisions.a! } }
+    await expect(call('gitRevert', one)).rejects.toMatchObject(refused)
+    expect([folder.read('a'), folder.read('b')]).toEqual(['written by an agent', '2'])
+    await call('gitRevert', { projectLocation, filePath: 'b', revisions: { b: revisions.b! } })
+    expect(folder.read('b')).toBe('1')
+  })
+
   it.each([
     ['a folder', 'conf', 'conf/new', 'conf'],
     ['a folder with ignored files', 'conf', 'conf/.env', 'conf'],

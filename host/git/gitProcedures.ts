@@ -37,7 +37,7 @@ import { readProjectSnapshot, readSourceBranches, readStatuses } from './readMan
 import { readSourceBranch } from './sourceBranches.ts'
 import { refuseToMoveChangesUnderAgents, refuseToSwitchUnderAgents } from './refuseUnderAgents.ts'
 import { requireRepository } from './repository.ts'
-import { requireBranchOfSync } from './requireAsSeen.ts'
+import { requireBranchOfSync, requireUnchanged } from './requireAsSeen.ts'
 import { requireUnshared } from './requireUnshared.ts'
 import { allowPrograms } from './repositoryPrograms.ts'
 import { listUncopied, withCopyKept } from './safetyCopies.ts'
@@ -186,10 +186,11 @@ export function createGitProcedures(
     procedure('gitUnstage', ({ projectLocation, filePath }) =>
       change(projectLocation, (folder) => unstageFile(folder, filePath)),
     ),
-    procedure('gitRevert', ({ projectLocation, filePath, mayLose = [] }) =>
-      change(projectLocation, (folder) =>
-        withCopyKept(folder, [filePath], () => revertFile(folder, filePath), { mayLose }),
-      ),
+    procedure('gitRevert', ({ projectLocation, filePath, mayLose = [], revisions }) =>
+      change(projectLocation, async (folder) => {
+        await requireUnchanged(folder, revisions)
+        await withCopyKept(folder, [filePath], () => revertFile(folder, filePath), { mayLose })
+      }),
     ),
     procedure('gitStageAll', ({ projectLocation, shown }) =>
       change(projectLocation, (folder) => stageAll(folder, shown)),
@@ -197,13 +198,14 @@ export function createGitProcedures(
     procedure('gitUnstageAll', ({ projectLocation }) =>
       change(projectLocation, (folder) => unstageAll(folder)),
     ),
-    procedure('gitRevertAll', ({ projectLocation, shown, mayLose = [] }) =>
-      change(projectLocation, (folder) =>
+    procedure('gitRevertAll', ({ projectLocation, shown, mayLose = [], revisions }) =>
+      change(projectLocation, async (folder) => {
+        await requireUnchanged(folder, revisions)
         // Older clients don't say which files the user saw, and can't ask about any.
-        withCopyKept(folder, shown, () => revertAll(folder, shown), {
+        await withCopyKept(folder, shown, () => revertAll(folder, shown), {
           mayLose: shown ? mayLose : 'everything',
-        }),
-      ),
+        })
+      }),
     ),
     procedure('gitAllowPrograms', ({ projectLocation, programs }) =>
       change(projectLocation, (folder) => allowPrograms(store, folder, programs)),

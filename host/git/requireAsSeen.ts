@@ -9,6 +9,7 @@ import { stampOf } from './repositoryPrograms.ts'
 export type AsSeen = ProcedurePayload<'gitCommit'>['asSeen']
 
 const OTHER_BRANCH = 'other_branch'
+const CHANGED_MEANWHILE = 'changed_meanwhile'
 
 /** Throws if an agent has checked out another branch since the user pressed the commit button. */
 export async function requireBranchOfCommit(folder: string, branch: string | undefined): Promise<void> {
@@ -59,12 +60,27 @@ export async function requireSeenRevisions(
   }
 }
 
+/** Throws if one of the files to discard has changed since the user saw it. */
+export async function requireUnchanged(
+  folder: string,
+  revisions: Readonly<Record<string, string>> = {},
+): Promise<void> {
+  const seen = Object.entries(revisions)
+  if (seen.length === 0) return
+  const { unstaged } = await readStatus(folder, { detail: 'summary' })
+  const present = new Set(unstaged.map(markOf))
+  const changed = seen.flatMap(([path, revision]) => (present.has(markOf({ path, revision })) ? [] : path))
+  if (changed.length === 0) return
+  const sentence = `Nothing was discarded, because these files have changed in the meantime: ${listSome(changed)}. Take a look, then try again.`
+  throw new HostError(409, CHANGED_MEANWHILE, sentence)
+}
+
 const markOf = ({ path, revision = '' }: { path: string; revision?: string | undefined }) =>
   `${revision}\0${path}`
 
 export const changedMeanwhile = (paths: readonly string[]): HostError =>
   new HostError(
     409,
-    'changed_meanwhile',
+    CHANGED_MEANWHILE,
     `Nothing was committed, because these files have changed in the repository in the meantime: ${listSome(paths)}. Check the message, then commit again.`,
   )

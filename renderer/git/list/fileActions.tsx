@@ -1,3 +1,4 @@
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import type { GitFileChange } from '../../contracts/records/git/gitStatus.ts'
 import { askToConfirm, type Question } from '../../frame/controls/askToConfirm.ts'
 import { FileNames } from '../../frame/controls/FileNames.tsx'
@@ -12,7 +13,7 @@ import { wasDeclined } from '../../runtime/failureReports.ts'
 import { agreeingToLoss } from '../actions/agreeingToLoss.tsx'
 import { isOfOpenConflicts, notifyOpenConflicts } from '../actions/openConflicts.ts'
 import { rereadGitStatus } from '../rereadGitStatus.ts'
-import { getTargetStatus, pathsOf, type Review, setTargetStatus } from '../reviewTarget.ts'
+import { getTargetStatus, pathsOf, type Review, revisionsOf, setTargetStatus } from '../reviewTarget.ts'
 
 /*
  * The actions for changed files, used by the rows of the file list and by the phone's sheets. None of them
@@ -44,7 +45,8 @@ export function toggleAllStaged(review: Review, staged: boolean): Promise<void> 
   )
 }
 
-export function discardFile(review: Review, { path, status }: GitFileChange): Promise<void> {
+export function discardFile(review: Review, change: GitFileChange): Promise<void> {
+  const { path, status } = change
   const values = { file: <b className="font-medium wrap-anywhere text-foreground">{path}</b> }
   const body =
     status === '?'
@@ -54,15 +56,18 @@ export function discardFile(review: Review, { path, status }: GitFileChange): Pr
           values,
         )
   const { projectLocation } = review
+  const revisions = revisionsOf([change])
   return discard(review, { title: t('Discard changes'), body, confirmLabel: t('Discard') }, (mayLose) =>
-    callHost('gitRevert', { projectLocation, filePath: path, mayLose }),
+    callHost('gitRevert', { projectLocation, filePath: path, mayLose, revisions }),
   )
 }
 
 export function discardAll(review: Review): Promise<void> {
   // Discard only the files that are listed now: an agent may add more while the user reads the question.
   const shown = shownUnstaged(review)
-  const names = (getTargetStatus(review)?.unstaged ?? []).map(({ path }) => path)
+  const unstaged = getTargetStatus(review)?.unstaged ?? []
+  const revisions = revisionsOf(unstaged)
+  const names = unstaged.map(({ path }) => path)
   const body = (
     <div className="flex flex-col gap-1">
       <p>
@@ -78,7 +83,7 @@ export function discardAll(review: Review): Promise<void> {
   return discard(
     review,
     { title: t('Discard all changes'), body, confirmLabel: t('Discard all') },
-    (mayLose) => callHost('gitRevertAll', { projectLocation, shown, mayLose }),
+    (mayLose) => callHost('gitRevertAll', { projectLocation, shown, mayLose, revisions }),
   )
 }
 
@@ -123,7 +128,8 @@ async function discard(
       await agreeingToLoss(call)
       isDone = true
     } catch (error) {
-      isDone = wasDeclined(error)
+      // If the files have changed, the user must see the new changes before discarding them.
+      isDone = wasDeclined(error) || (isRecord(error) && error.code === 'changed_meanwhile')
       showFailure(error)
     }
     await rereadGitStatus(review)

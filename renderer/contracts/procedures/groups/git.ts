@@ -27,6 +27,11 @@ const onShown = lazy(() => inProject.extend({ shown: z.array(text).optional() })
  */
 const mayLose = lazy(() => z.array(nonEmpty).optional())
 /**
+ * The `revision` of each file to discard, by its path. The host discards nothing if one of them has changed,
+ * because the user may confirm the question much later.
+ */
+const revisions = lazy(() => z.record(text, text).optional())
+/**
  * The checkout that the user saw. An agent may have switched the branch since, so the host then refuses the
  * request.
  */
@@ -222,14 +227,14 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
   gitStage: { payload: onFile, result: VOID_RESULT, remote: operates('projectLocation') },
   gitUnstage: { payload: onFile, result: VOID_RESULT, remote: operates('projectLocation') },
   gitRevert: {
-    payload: () => onFile.extend({ mayLose }),
+    payload: () => onFile.extend({ mayLose, revisions }),
     result: VOID_RESULT,
     remote: operates('projectLocation'),
   },
   gitStageAll: { payload: onShown, result: VOID_RESULT, remote: operates('projectLocation') },
   gitUnstageAll: { payload: inProject, result: VOID_RESULT, remote: operates('projectLocation') },
   gitRevertAll: {
-    payload: () => onShown.extend({ mayLose }),
+    payload: () => onShown.extend({ mayLose, revisions }),
     result: VOID_RESULT,
     remote: operates('projectLocation'),
   },
