@@ -13,8 +13,9 @@ import type { Place } from './world/place.ts'
 import { installClaudeAlone, installSeveralAgents } from './world/standInAgent.ts'
 import type { World } from './world/world.ts'
 
-const projectNames = async ({ client }: World) =>
-  (await client.get<{ projects: Project[] }>('/api/snapshot')).projects.map(({ name }) => name)
+const projectsOf = async ({ client }: World) =>
+  (await client.get<{ projects: Project[] }>('/api/snapshot')).projects
+const projectNames = async (world: World) => (await projectsOf(world)).map(({ name }) => name)
 
 const hasFocus = (field: Locator) => field.and(field.page().locator(':focus')).waitFor()
 
@@ -45,7 +46,9 @@ journey(
 
     const agents = page.getByRole('dialog', { name: 'Your agents' })
     await agents.getByText('Qwen').waitFor()
-    expect(await projectNames(world)).toContain('lighthouse')
+    const lighthouse = (await projectsOf(world)).find((project) => project.name === 'lighthouse')
+    // This fails for a folder that may contain a stranger's files.
+    await world.client.call('requireTrustedFolder', { projectLocation: lighthouse!.location })
     await press(agents.getByRole('button', { name: 'Install adapter for Claude' }))
     await agents.getByRole('listitem').filter({ hasText: 'Claude' }).getByText('Ready').waitFor()
     await page.keyboard.press('Escape')

@@ -66,9 +66,20 @@ export async function createLocalProject({
     const location = locationOf(dir)
     return registerLocalProject(location, name, parentFolderOf(dir, location.kind), mode)
   }
-  const kind = directoryKindFor(choice, currentPlatform())
-  const { path } = await callHost('createProjectDirectory', { parent: dir, name, kind })
-  await registerLocalProject(locationOf(path), name, dir, mode)
+  if (keepsOwnCatalog()) {
+    const kind = directoryKindFor(choice, currentPlatform())
+    const { path } = await callHost('createProjectDirectory', { parent: dir, name, kind })
+    return registerLocalProject(locationOf(path), name, dir, mode)
+  }
+  const parentLocation = locationOf(dir)
+  rememberFolder(parentLocation, dir)
+  // The host creates and adds the folder in a single command. So it knows that no stranger's files are in it,
+  // and doesn't ask whether the user trusts them.
+  await addManagedProject(
+    { kind: 'create', parentPath: locationHostPath(parentLocation), name },
+    parentLocation.kind,
+    mode,
+  )
 }
 
 /** The host runs a command with the same id only once, so a page that was reloaded can ask for its outcome. */
@@ -141,7 +152,7 @@ async function registerLocalProject(
 }
 
 async function addManagedProject(
-  command: Extract<ProjectCommand, { kind: 'add-existing' | 'clone' }>,
+  command: Extract<ProjectCommand, { kind: 'add-existing' | 'create' | 'clone' }>,
   locationKind: ProjectLocation['kind'],
   source: Origin,
   options?: CommandOptions,

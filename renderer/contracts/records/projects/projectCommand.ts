@@ -15,7 +15,12 @@ export const ProjectCommandSchema = lazy(() => {
       name: nonEmpty.optional(),
       workspaceId: nonEmpty.optional(),
     }),
-    z.object({ kind: z.literal('create'), parentPath: nonEmpty, name: nonEmpty }),
+    z.object({
+      kind: z.literal('create'),
+      parentPath: nonEmpty,
+      name: nonEmpty,
+      workspaceId: nonEmpty.optional(),
+    }),
     z.object({
       kind: z.literal('clone'),
       parentPath: nonEmpty,
