@@ -3,8 +3,11 @@ import type { HostEvent, PairedHostNotice } from '../../renderer/contracts/recor
 
 export type PublishedEvent = HostEvent | PairedHostNotice
 
-/** A numbered event, serialised once for all sockets. */
-export type SentEvent = { seq: number; event: PublishedEvent; frame: string }
+/**
+ * A numbered event, serialised once for all sockets. With `onlyFor`, only the device with this session gets
+ * its content.
+ */
+export type SentEvent = { seq: number; event: PublishedEvent; frame: string; onlyFor?: string | undefined }
 
 export type EventHub = {
   /** Identifies this run of the host. Event numbers restart with each run. */
@@ -15,7 +18,7 @@ export type EventHub = {
    * Numbers the event and sends it to every connected window. Store the change first, because windows may
    * load the changed data as soon as they get the event.
    */
-  publish(event: PublishedEvent): void
+  publish(event: PublishedEvent, onlyFor?: string): void
   /** Returns all events after `seq`, or undefined if some of them are no longer kept. */
   since(seq: number): readonly SentEvent[] | undefined
   subscribe(listener: (event: SentEvent) => void): () => void
@@ -40,9 +43,9 @@ export function createEventHub(): EventHub {
     get seq() {
       return seq
     },
-    publish(event) {
+    publish(event, onlyFor) {
       seq += 1
-      const sent = { seq, event, frame: JSON.stringify({ type: 'event', seq, event }) }
+      const sent = { seq, event, frame: JSON.stringify({ type: 'event', seq, event }), onlyFor }
       kept.push(sent)
       length += sent.frame.length
       while (first < kept.length && (kept.length - first > MAX_KEPT_EVENTS || length > MAX_KEPT_LENGTH)) {

@@ -196,8 +196,8 @@ function connect(
   host.send({ type: 'ready', seq: events.seq, epoch: events.epoch })
   const missed = missedEvents(events, query)
   if (!missed) host.send({ type: 'resync-required', seq: events.seq, reason: 'events_no_longer_kept' })
-  else for (const event of missed) send(frameForInterests(event, interests))
-  const unsubscribe = events.subscribe((event) => send(frameForInterests(event, interests)))
+  else for (const event of missed) send(frameForInterests(event, interests, session.id))
+  const unsubscribe = events.subscribe((event) => send(frameForInterests(event, interests, session.id)))
 
   const expiry = setTimeout(
     () => socket.close(1008, SESSION_EXPIRED_REASON),

@@ -25,7 +25,7 @@ export function followSafetyCopies({ store, events, log }: HostContext): () => v
   const report = (error: Error) => log('git', error.message)
   const stopFollowing = onSafetyCopy({
     noteRepository: (commonDir, hasCopies) => note(REPOSITORIES, commonDir, hasCopies),
-    tell: (kept) => events.publish({ type: 'work-kept', ...kept }),
+    tell: (kept, onlyFor) => events.publish({ type: 'work-kept', ...kept }, onlyFor),
     noteFolder(kept) {
       note(PLACES, dirname(kept.folder), true)
       // If the disk is almost full, the folder may already be deleted now.

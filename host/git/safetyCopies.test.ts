@@ -3,6 +3,7 @@ import { basename, join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import type { HostEventOf } from '../../renderer/contracts/records/hosts/hostEvent.ts'
 import type { HostSocketFrame } from '../../renderer/contracts/wire/frames.ts'
+import { SCOPES } from '../../renderer/contracts/wire/scopes.ts'
 import type { HostContext } from '../hostContext.ts'
 import { readHostValue } from '../store/hostValues.ts'
 import { openStore } from '../store/openStore.ts'
@@ -197,6 +198,21 @@ it.each([
   await socket.close()
   if (branch) expect(project.git('log', '-1', '--format=%s', commit)).toBe('only here\n')
   else expect(project.git('show', `${commit}^3:folder/new`)).toBe('precious')
+})
+
+it('tells only the device on which the user has discarded changes', async () => {
+  const folder = testRepository({ a: '1' })
+  const other = await host().pair(SCOPES)
+  const sockets = [await host().client.connect(), await other.connect()]
+  folder.write({ a: '2' })
+  await call('gitRevert', { projectLocation: folder.location, filePath: 'a' })
+  folder.write({ a: '3' })
+  await other.call('gitRevert', { projectLocation: folder.location, filePath: 'a' })
+  const isTold = (frame: HostSocketFrame): frame is Told =>
+    frame.type === 'event' && (frame as Told).event.type === 'work-kept'
+  const told = await Promise.all(sockets.map(async (socket) => (await socket.next(isTold)).event.commit))
+  expect(told.map((commit) => folder.git('show', `${commit}:a`))).toEqual(['2', '3'])
+  for (const socket of sockets) await socket.close()
 })
 
 it.each([

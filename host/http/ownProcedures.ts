@@ -12,7 +12,7 @@ export type OwnProcedures = {
 }
 
 /** Code in this process can access all data of the host anyway, so it gets every scope. */
-const OWNER: Session = { id: 'desktop', scopes: SCOPES, expiresAt: Infinity }
+export const OWNER: Session = { id: 'desktop', scopes: SCOPES, expiresAt: Infinity }
 
 export function createOwnProcedures(procedures: ReadonlyMap<string, Procedure>): OwnProcedures {
   return {
