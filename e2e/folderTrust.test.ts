@@ -162,6 +162,7 @@ journey(
     await app.send(scripted('Explain this', { say: 'It bakes bread.' }))
     const question = page.getByRole('alertdialog', { name: 'Trust the files in this folder?' })
     await question.getByText(stranger.path).waitFor()
+    await question.getByText(/^Machine: /).waitFor()
     await press(question.getByRole('button', { name: 'Cancel' }))
     await page.getByText('Not sent').waitFor()
     await press(page.getByRole('button', { name: 'Resume', exact: true }))

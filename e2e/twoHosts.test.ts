@@ -1,8 +1,14 @@
-import { expect } from 'vitest'
-import { driveThread } from '../host/testing/driveThread.ts'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { hostname } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished } from 'vitest'
+import { driveThread, script } from '../host/testing/driveThread.ts'
 import { startTestHost } from '../host/testing/startTestHost.ts'
 import { journey } from './harness/journey.ts'
+import { openBrowser, shownPage, visit } from './steps/browser.ts'
+import { pairWithHost } from './steps/hosts.ts'
 import { openSettingsPage } from './steps/remoteAccess.ts'
+import { startSite } from './world/startSite.ts'
 
 journey(
   'shows two hosts in one window, works while one is offline, and forgets a removed host',
@@ -57,10 +63,16 @@ journey(
 )
 
 journey(
-  'receives events from a host on the local network with a self-signed certificate',
-  { on: ['desktop'], expectedErrors: [/ERR_|WebSocket connection/] },
+  'receives events and files from a host on the local network with a self-signed certificate',
+  {
+    on: ['desktop'],
+    expectedErrors: [/ERR_|WebSocket connection/],
+    // The desktop downloads files in the system's browser. This fake one stores their address.
+    prepare: ({ bin }) =>
+      writeFileSync(join(bin, 'xdg-open'), `#!/bin/sh\necho "$1" > '${bin}/opened'\n`, { mode: 0o755 }),
+  },
   async (app) => {
-    const { page, press } = app
+    const { page, press, world } = app
     const other = await startTestHost()
     try {
       const access = (await other.callAsWindow('setRemoteAccessEnabled', { enabled: true })) as {
@@ -76,10 +88,90 @@ journey(
         .waitFor()
       await press(page.getByRole('button', { name: 'Back to app' }))
       // Start a thread on the other host. The window can only learn of it through an event.
-      await driveThread(other.client, 'Hello', { title: 'News from the attic' })
-      await page.getByText('News from the attic', { exact: true }).first().waitFor()
+      const file = join(other.dataDir, 'prices.zip')
+      writeFileSync(file, 'Rye')
+      const title = 'News from the attic'
+      await driveThread(other.client, script({ say: `[prices.zip](${file})` }), { title })
+      await app.openThread({ title })
+      await press(page.getByRole('button', { name: 'prices.zip' }))
+      const opened = join(world.bin, 'opened')
+      await expect.poll(() => existsSync(opened) && readFileSync(opened, 'utf8')).toContain('http')
+      // A browser would refuse the host's own address because of the certificate, as this request does.
+      expect(await (await fetch(readFileSync(opened, 'utf8').trim())).text()).toBe('Rye')
     } finally {
       await other.stop()
     }
+  },
+)
+
+journey(
+  'uploads files and picked elements to the machine of the thread, whose agent can only read files there',
+  { on: ['desktop'] },
+  async (app) => {
+    const { page, press } = app
+    const other = await app.startOtherHost()
+    const far = await other.world.addThread({ title: 'In the attic', prompt: 'Hello', trusted: true })
+    const site = await startSite()
+    onTestFinished(site.close)
+    await pairWithHost(app, await other.pairingLink())
+    await app.openThread(far)
+
+    const notes = join(app.world.home, 'notes.txt')
+    writeFileSync(notes, 'Rye')
+    await press(page.getByRole('button', { name: 'Add to the message' }))
+    const [chooser] = await Promise.all([
+      page.waitForEvent('filechooser'),
+      press(page.getByText('Attach files')),
+    ])
+    await chooser.setFiles(notes)
+    await page.getByText('notes.txt').waitFor()
+    await openBrowser(app)
+    await visit(app, site.address, 'Bakery shop')
+    await press(page.getByRole('button', { name: 'Pick an element' }))
+    await page.getByRole('button', { name: 'Stop picking' }).waitFor()
+    await shownPage(page).click({ position: { x: 60, y: 280 } })
+    await page.getByText('body > button').waitFor()
+    await app.send('What are these?')
+
+    type Message = { type: string; payload: { content: { path?: string }[] } }
+    const sentFiles = async () => {
+      const history = `/api/threads/${far.id}/history`
+      const { runtimeItems } = await other.world.client.get<{ runtimeItems: Message[] }>(history)
+      const message = runtimeItems.findLast(({ type }) => type === 'user_message')
+      return message?.payload.content.flatMap(({ path }) => path ?? []) ?? []
+    }
+    await expect.poll(async () => (await sentFiles()).length).toBe(2)
+    const files = await sentFiles()
+    expect(files.filter((path) => !path.startsWith(other.world.dataDir))).toEqual([])
+    expect(readFileSync(files[0]!, 'utf8')).toBe('Rye')
+  },
+)
+
+journey(
+  'hides a terminal of another machine when the user goes to a thread of the same project on this one',
+  { on: ['desktop'] },
+  async (app) => {
+    const { page, world } = app
+    const other = await app.startOtherHost()
+    const far = await other.world.addThread({ title: 'In the attic', prompt: 'Hello', trusted: true })
+    await pairWithHost(app, await other.pairingLink())
+    await app.openThread(far)
+    const terminal = page.locator('[data-terminal-id]').filter({ visible: true })
+    await page.keyboard.press('Control+Backquote')
+    await terminal.waitFor()
+    // Both hosts run on the same machine, so they have the same name.
+    const machine = page.getByRole('region', { name: 'Terminal' }).getByText(hostname(), { exact: true })
+    await machine.waitFor()
+
+    await app.openThread(world.threads.finished)
+    await terminal.waitFor({ state: 'hidden' })
+    await page.keyboard.press('Control+Backquote')
+    await terminal.click()
+    await page.keyboard.type('touch typed-here\n')
+    await expect.poll(() => existsSync(join(world.projects.bakery.path, 'typed-here'))).toBe(true)
+
+    expect(await machine.count()).toBe(0)
+    await app.openThread(far)
+    await machine.waitFor()
   },
 )

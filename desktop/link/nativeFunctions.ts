@@ -7,6 +7,7 @@ import {
   ThreadWindowInfoSchema,
 } from '../../renderer/contracts/shell/windows.ts'
 import type { HttpBridgeOpenRequest } from '../../renderer/contracts/wire/httpBridge.ts'
+import { FileRequestSchema, relayFile } from '../httpBridge/relayFile.ts'
 import { RelayRequestSchema, relaySocket } from '../httpBridge/relaySocket.ts'
 import type { WindowMembers } from '../preload/createHostObject.ts'
 import type { HostValues } from '../preload/preloadValues.ts'
@@ -40,6 +41,7 @@ export const nativeFunctions: Rows = {
   openExternalNative: (address, { shell }) => shell.system.openExternal(address),
   reloadRenderer: (_, { window }) => window.reload(),
   relayHostSocket: (request, { shell }) => relaySocket(shell.links, RelayRequestSchema.parse(request)),
+  relayHostFile: (request) => relayFile(FileRequestSchema.parse(request)),
 
   openThreadWindow: (info, { shell }) => shell.threadWindows.open(ThreadWindowInfoSchema.parse(info)),
   focusThreadWindow: (threadId, { shell }) => shell.threadWindows.focus(threadId),

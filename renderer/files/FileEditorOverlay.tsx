@@ -5,12 +5,15 @@ import { Button } from '../frame/controls/Button.tsx'
 import { t } from '../frame/text/t.ts'
 import { showFailure } from '../frame/toast/showFailure.ts'
 import { pathBasename } from '../frame/util/paths.ts'
+import { RemoteServerChip } from '../projects/icons/ProjectIcon.tsx'
+import { useProjectRemoteInfo } from '../projects/machines/useProjectMachines.ts'
 import { useCompactLayout } from '../runtime/values/viewport.ts'
 import { PageLayout } from '../shell/frame/PageLayout.tsx'
 import { MobilePageBottomBar } from '../shell/phone/pageSlots.tsx'
 import { useCloseOnEscape } from '../shell/overlays/useCloseOnEscape.ts'
 import { useKeyboardAvoidance } from '../shell/phone/useKeyboardAvoidance.ts'
 import { useFileEditorStore } from '../state/files/useFileEditorStore.ts'
+import { useProject } from '../state/selectors/records.ts'
 import { FileEditorPane } from './editor/FileEditorPane.tsx'
 import { requestEditorClose } from './editor/unsavedChanges.ts'
 import { ProjectTreeView } from './tree/ProjectTreeView.tsx'
@@ -18,6 +21,7 @@ import { ProjectTreeView } from './tree/ProjectTreeView.tsx'
 /** The editor as a full page, with the file tree beside it. On a phone, these are two pages. */
 export function FileEditorOverlay({ onClose }: { onClose: () => void }) {
   const root = useFileEditorStore((state) => state.rootContext)
+  const remote = useProjectRemoteInfo(useProject(root?.projectId))
   const activePath = useFileEditorStore((state) => state.activePath)
   const pinTab = useFileEditorStore((state) => state.pinTab)
   const isCompact = useCompactLayout()
@@ -65,9 +69,12 @@ export function FileEditorOverlay({ onClose }: { onClose: () => void }) {
     <PageLayout
       {...layout}
       contentHeaderChildren={
-        <span className="max-w-[min(200px,30vw)] truncate font-mono text-xs text-muted">
-          {root.rootLabel}
-        </span>
+        <>
+          <span className="max-w-[min(200px,30vw)] truncate font-mono text-xs text-muted">
+            {root.rootLabel}
+          </span>
+          <RemoteServerChip info={remote} />
+        </>
       }
       sidebar={
         <div ref={escapeRef} className="flex h-full min-h-0 flex-col">

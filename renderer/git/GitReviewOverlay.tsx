@@ -4,6 +4,8 @@ import { EmptyState } from '../frame/controls/EmptyState.tsx'
 import { IconButton } from '../frame/controls/IconButton.tsx'
 import { SegmentedTabs, tabCountTrailing } from '../frame/controls/SegmentedTabs.tsx'
 import { t } from '../frame/text/t.ts'
+import { RemoteServerChip } from '../projects/icons/ProjectIcon.tsx'
+import { useProjectRemoteInfo } from '../projects/machines/useProjectMachines.ts'
 import { projectLabel } from '../projects/projectLabel.ts'
 import { useCompactLayout } from '../runtime/values/viewport.ts'
 import { useCloseOnEscape } from '../shell/overlays/useCloseOnEscape.ts'
@@ -68,6 +70,7 @@ function WideReview(props: Props) {
   const header = (
     <div ref={escapeRef} className="flex min-w-0 flex-1 items-center gap-2">
       <span className="max-w-48 shrink-0 truncate text-sm font-medium">{projectLabel(props.project)}</span>
+      <RemoteServerChip info={useProjectRemoteInfo(props.project)} />
       <BranchSummary {...state} />
       {selected && (
         <>

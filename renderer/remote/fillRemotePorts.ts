@@ -1,4 +1,3 @@
-import { isBrowserHost } from '../runtime/clientRuntime.ts'
 import { fillRuntimePorts } from '../runtime/ports.ts'
 import { fillThreadPorts } from '../threads/ports.ts'
 import { hostAdapterFor } from './adapters/hostAdapterFor.ts'
@@ -14,7 +13,7 @@ export function fillRemotePorts(): void {
   fillRuntimePorts({
     routeHost: remoteRouteHost,
     hostAdapterOfRecord: hostAdapterFor,
-    ...(isBrowserHost() && { browserFiles }),
+    browserFiles,
   })
   fillThreadPorts({
     ...remoteThreadPorts,

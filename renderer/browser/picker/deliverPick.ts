@@ -8,6 +8,8 @@ import { localFileUrl } from '../../runtime/values/fileUrls.ts'
 import { resolveHostFileAccess } from '../../runtime/values/hostFileAccess.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { getDraftPaneProjectId, isDraftPaneId, paneComposerKey } from '../../state/drafts/draftPaneId.ts'
+import { getThread } from '../../state/selectors/records.ts'
+import { stageLaunchAttachments } from '../../threads/actions/launch/launchThread.ts'
 import type { BrowserPickCapture } from '../tabs/useBrowserTabsStore.ts'
 import type { BrowserPickRoute } from './pickTargets.ts'
 
@@ -37,7 +39,12 @@ export async function deliverPick(
     return { tone: 'success', text: t('The element was added to the composer.') }
   }
   try {
-    await callHost('stageThreadInput', { threadId, ...pickTerminalInput(capture) })
+    const input = pickTerminalInput(capture)
+    const thread = getThread(threadId)
+    await callHost('stageThreadInput', {
+      threadId,
+      ...(thread ? await stageLaunchAttachments(thread, input) : input),
+    })
     return { tone: 'success', text: t('The element was added to the terminal.') }
   } catch {
     toComposer()

@@ -57,6 +57,8 @@ export interface NativeHost {
 
   /** Opens a socket to a host with a self-signed certificate, which a page can't do by itself. */
   relayHostSocket: (request: { url: string; certFingerprint: string }) => Promise<HostSocketRelay>
+  /** Returns an address at which this window and the user's browser can load a file of such a host. */
+  relayHostFile: (request: { url: string; certFingerprint: string }) => Promise<string>
 
   onSupervisorEvent: Subscription<SupervisorEventArgs>
   onBackendSupervisorReset: Subscription<[]>

@@ -6,6 +6,7 @@ import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { t } from '../../frame/text/t.ts'
 import { PanelVisibleContext } from '../../shell/chrome/panelContexts.ts'
+import { PanelMachineChip } from '../../shell/chrome/PanelMachineChip.tsx'
 import { PanelSectionHeader } from '../../shell/chrome/PanelSectionHeader.tsx'
 import { PANEL_TAB_ICONS, usePanelTabLabels } from '../../shell/chrome/panelTabs.ts'
 import { titleBarAreaStyle } from '../../shell/chrome/titleBar.ts'
@@ -38,6 +39,7 @@ export function AuxiliaryPanelFrame(props: AuxiliaryPanelFrameProps) {
     <div className="flex size-full min-h-0 flex-col">
       <div className="flex shrink-0 items-center gap-1 pr-2 pl-3" style={titleBarAreaStyle()}>
         <h2 className="max-w-2/5 truncate text-sm font-medium">{props.title}</h2>
+        <PanelMachineChip tab={activeTab} />
         {props.actions}
         <PanelTabStrip tabs={props.tabs} activeTab={activeTab} onSelect={onSelectTab} />
         <IconButton size="sm" label={t('Close panel')} onPress={props.onClose}>

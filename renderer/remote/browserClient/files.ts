@@ -37,8 +37,8 @@ function requireDrafts() {
 }
 
 /**
- * File functions for composers of pages in a browser. Attachments stay in the browser until the message is
- * sent.
+ * File functions for composers whose host is on another machine than the window. Attachments stay in the
+ * browser until the message is sent.
  */
 export const browserFiles: BrowserFiles = {
   pickFiles: async (options) => stageFilesAsDraftAssets(await pickBrowserFiles(options?.filters)),

@@ -8,6 +8,7 @@ import { hostClockOf } from '../../runtime/connections/hostClocks.ts'
 import { hostSocketChanged, isConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import { TokenRenewalTimer } from '../../runtime/sockets/tokenRenewalTimer.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { machineNameOf } from '../servers/machineNameOf.ts'
 import { findRemoteServer, remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { ClientFactory, RemoteServer } from '../servers/types.ts'
@@ -63,6 +64,7 @@ export function clientForServer(server: RemoteServer): RemoteHostClient {
   client.setTokenLifecycle(createTokenLifecycle(key, wanted.endpoint, wanted.incarnation))
   client.isConnected = () => isConnectionLive(key)
   client.isAwaited = () => isStored
+  client.machineName = () => machineNameOf(key)
   client.hostClock = hostClockOf(key)
   if (wanted.certFingerprint) client.setCertFingerprintPin(wanted.certFingerprint)
   if (isStored) clients.set(key, { ...wanted, client })

@@ -3,6 +3,7 @@ import { hostClockOf } from '../../runtime/connections/hostClocks.ts'
 import { isConnectionLive } from '../../runtime/connections/hostEventSocketRegistry.ts'
 import type { EnvironmentParentRef } from '../../runtime/managed/authority.ts'
 import { createTokenLifecycle } from '../clients/clientFor.ts'
+import { machineNameOf } from '../servers/machineNameOf.ts'
 import { remoteServerConnectionKey } from '../servers/remoteServerConnectionKey.ts'
 import { tokenSubjectOf } from '../servers/tokenSubjectOf.ts'
 import type { RemoteServer } from '../servers/types.ts'
@@ -45,6 +46,7 @@ export function environmentSessionFor(server: RemoteServer): Session | undefined
   const client = new EnvironmentSessionClient(endpoint, server.accessToken || undefined, authority)
   client.setTokenLifecycle(createTokenLifecycle(key, endpoint, incarnation, subject))
   client.isConnected = () => isConnectionLive(key)
+  client.machineName = () => machineNameOf(key)
   client.hostClock = hostClockOf(key)
   const session = { parentKey, source, client, images: client.images }
   sessions.set(key, session)

@@ -23,7 +23,8 @@ export async function pairServer({ endpoint, token }: PairingRequest): Promise<R
       return pairAt(secure)
     })
   } catch (error) {
-    const mayBeUntrusted = !isNear && !hasDesktopPreload() && secure !== globalThis.location?.origin
+    const isSecure = !isNear || endpoint.startsWith('https:')
+    const mayBeUntrusted = isSecure && !hasDesktopPreload() && secure !== globalThis.location?.origin
     if (!mayBeUntrusted || !isHostConnectionError(error)) throw error
     // The host may have a self-signed certificate. Browsers reject these, but only report that there was no
     // response, so tell the user what to do.

@@ -25,10 +25,13 @@ export function untrustedOf(error: unknown): Untrusted | undefined {
 /** The open questions. Several requests may wait for the same answer, such as those of an experiment. */
 const open = new Map<string, Promise<boolean>>()
 
-/** Asks whether the user trusts the files. `endpoint` is the host on whose machine they are. */
-export function askToTrust(endpoint: string, untrusted: Untrusted): Promise<boolean> {
+/**
+ * Asks whether the user trusts the files. `endpoint` is the host on whose machine they are, and `machine` its
+ * name, unless it is this one.
+ */
+export function askToTrust(endpoint: string, untrusted: Untrusted, machine?: string): Promise<boolean> {
   const key = JSON.stringify([endpoint, folderOf(untrusted), untrusted.branch])
-  const asked = open.get(key) ?? ask(untrusted).finally(() => open.delete(key))
+  const asked = open.get(key) ?? ask(untrusted, machine).finally(() => open.delete(key))
   open.set(key, asked)
   return asked
 }
@@ -36,7 +39,7 @@ export function askToTrust(endpoint: string, untrusted: Untrusted): Promise<bool
 const folderOf = ({ projectLocation, appliesTo }: Untrusted): string =>
   appliesTo ?? projectLocationPath(projectLocation)
 
-const ask = ({ branch, ...folders }: Untrusted): Promise<boolean> =>
+const ask = ({ branch, ...folders }: Untrusted, machine: string | undefined): Promise<boolean> =>
   askToConfirm({
     title: branch ? t("Trust this contributor's branch?") : t('Trust the files in this folder?'),
     body: (
@@ -45,6 +48,7 @@ const ask = ({ branch, ...folders }: Untrusted): Promise<boolean> =>
           {folderOf(folders)}
           {branch && ` (${branch})`}
         </p>
+        {machine && <p>{t('Machine: {currentLabel}', { currentLabel: machine })}</p>}
         <p>{t('These files can make agents run programs and send your keys elsewhere.')}</p>
       </div>
     ),

@@ -133,6 +133,11 @@ export class HostRequests extends CertPinnedEndpoint {
    * message can wait until the host is back.
    */
   isAwaited: () => boolean = () => this.isConnected()
+  /**
+   * Set by the creator of this client. Returns the name of the host's machine, for questions about that
+   * machine. Undefined if it is this one, or the only one that this window shows.
+   */
+  machineName: () => string | undefined = () => undefined
   readonly fetchImpl: HostFetch
   readonly requestTimeoutMs: number
   readonly maxResponseBodyBytes: number
@@ -194,7 +199,7 @@ export class HostRequests extends CertPinnedEndpoint {
     } catch (error) {
       const untrusted = untrustedOf(error)
       if (!untrusted) throw error
-      if (!(await askToTrust(this.endpoint, untrusted))) {
+      if (!(await askToTrust(this.endpoint, untrusted, this.machineName()))) {
         noteDeclinedCall(error)
         throw error
       }

@@ -5,6 +5,7 @@ import type { RightPanelTab } from '../../state/panels/panelState.ts'
 import type { DragSource } from '../drag/dragData.ts'
 import { useAreaDraggable } from '../drag/useDragMember.ts'
 import { HEADER_ICON_BUTTON_CLASS } from './chromeClasses.ts'
+import { PanelMachineChip } from './PanelMachineChip.tsx'
 
 type Props = { tab: RightPanelTab; icon: LucideIcon; label: string; onClose?: (() => void) | undefined }
 
@@ -28,6 +29,7 @@ export function PanelSectionHeader({ tab, icon: Icon, label, onClose }: Props) {
       >
         <Icon aria-hidden className="size-3.5 shrink-0" />
         <span className="truncate">{label}</span>
+        <PanelMachineChip tab={tab} />
       </div>
       {onClose && (
         <button

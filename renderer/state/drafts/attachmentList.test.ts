@@ -127,6 +127,16 @@ it("doesn't copy files if the client runs on another machine than the host", () 
   expect(list.getSnapshot()[0]).not.toHaveProperty('uploading')
 })
 
+it('copies a file of this machine even if the draft belongs to a paired host', async () => {
+  const list = new AttachmentList()
+  list.setOptions({ source: { remoteServerId: 'attic' } })
+  list.addFiles(['/pics/a.png'])
+  await settle()
+  const [attachment] = list.getAttachments()
+  expect(attachment?.source).toEqual({ path: '/pics/a.png' })
+  expect(await assets.get(attachment!.path)?.text()).toBe('picture')
+})
+
 it("doesn't copy a file that is on a paired host", () => {
   const list = new AttachmentList()
   list.addFiles(['/pics/a.png'], { remoteServerId: 'attic' })

@@ -64,17 +64,13 @@ export class AttachmentList {
   readonly toSegments = (): PromptSegment[] => attachmentSegments(this.#attachments)
 
   /**
-   * Adds files to the draft. If `known` says on which machine they are, they aren't copied now. If the draft
-   * belongs to another machine, images are copied when it is sent, and other files can't be sent.
+   * Adds files to the draft. Files of this machine are copied, because the draft may belong to another one. If
+   * `known` says on which machine the files are, they aren't copied now.
    */
   readonly addFiles = (paths: readonly string[], known?: DraftAttachment['source']): void => {
     const source = known ?? this.#options.source
     const staysInPlace = Boolean(
-      known ||
-      source?.remoteServerId ||
-      isRemoteHttpWebsocketTransport() ||
-      !canReadPickedFiles() ||
-      !ports.clientDrafts,
+      known || isRemoteHttpWebsocketTransport() || !canReadPickedFiles() || !ports.clientDrafts,
     )
     const added = draftAttachmentsFromPaths(paths).map((attachment) => {
       if (isClientDraftAssetPath(attachment.path)) return attachment
@@ -218,7 +214,7 @@ export class AttachmentList {
     return {
       ...attachment,
       path: asset.path,
-      source: { ...this.#options.source, path },
+      source: { path },
       uploading: true,
       ...(isImage && { previewUrl: resolveLocalContentUrl(localFileUrl(path)) }),
     }

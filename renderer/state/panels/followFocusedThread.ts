@@ -28,17 +28,17 @@ export function syncRightPanelToFocusedThread(tab: RightPanelTab): void {
     if (shownId !== null && shownId !== thread.id) panels.setDeviceWorkspaceThreadId(thread.id)
     return
   }
-  if (isHomeProjectId(thread.projectId)) return
+  const isHome = isHomeProjectId(thread.projectId)
+  if (tab === 'terminal') {
+    const terminal = useShellTabStore.getState()
+    const follows = !isHome || isOnOtherMachine(terminal.activeProjectId, thread.projectId)
+    if (terminal.isOpen && terminal.source === 'project' && follows) scopeTerminal(terminal, thread)
+  }
+  if (isHome) return
   const shows = (context: object | null) => context !== null || isFolderThere(thread)
   if (tab === 'git' && panels.gitReviewAsPanel && shows(panels.gitReviewContext))
     showGitReviewPanelFor(thread)
-  // Showing another folder closes the editor's files, so only do it if they have no unsaved changes.
-  if (tab === 'files' && shows(panels.filesPanelContext) && !hasUnsavedFileEditorChanges())
-    showFilesPanelFor(thread)
-  if (tab === 'terminal') {
-    const terminal = useShellTabStore.getState()
-    if (terminal.isOpen && terminal.source === 'project') scopeTerminal(terminal, thread)
-  }
+  if (tab === 'files' && shows(panels.filesPanelContext)) switchFilesPanelTo(thread)
 }
 
 /**
@@ -54,8 +54,7 @@ function leaveOtherProjects(tab: RightPanelTab): void {
   const folder = { projectId }
   if (tab === 'git' && panels.gitReviewAsPanel && isElsewhere(panels.gitReviewContext))
     showGitReviewPanelFor(folder)
-  if (tab === 'files' && isElsewhere(panels.filesPanelContext) && !hasUnsavedFileEditorChanges())
-    showFilesPanelFor(folder)
+  if (tab === 'files' && isElsewhere(panels.filesPanelContext)) switchFilesPanelTo(folder)
   const terminal = useShellTabStore.getState()
   if (tab === 'terminal' && terminal.isOpen && terminal.source === 'project') {
     if (terminal.activeProjectId !== projectId) scopeTerminal(terminal, folder)
@@ -64,31 +63,36 @@ function leaveOtherProjects(tab: RightPanelTab): void {
 
 /**
  * If the terminal panel is at the bottom, switches it to the folder of the focused thread, provided that a
- * terminal is open in that folder.
+ * terminal is open in that folder. Otherwise, hides the panel if its terminals are on another machine than the
+ * thread or draft: the project may be on both machines, and the user would run commands on the wrong one.
  */
 export function useRightPanelThreadLock(): void {
   const followsThread = usePanelStore((state) => state.rightPanelFollowsThread)
   const paneId = useFocusedPaneId()
   const thread = useThread(paneId)
-  const projectId = thread?.projectId
+  const projectId = useAppStore(selectFocusedProjectId)
   const worktreePath = thread?.worktreePath
+  const canShare = thread !== undefined && !isHomeProjectId(projectId)
   const lastKey = useRef<string | null>(null)
 
   useEffect(() => {
-    if (!followsThread || projectId === undefined || isHomeProjectId(projectId)) {
+    if (!followsThread || projectId === null) {
       lastKey.current = null
       return
     }
-    const key = JSON.stringify([paneId, projectId, worktreePath])
+    const key = JSON.stringify([paneId, projectId, worktreePath, canShare])
     if (key === lastKey.current) return
     lastKey.current = key
     const terminal = useShellTabStore.getState()
     const folder = { projectId, worktreePath }
-    if (useSharedSettingsStore.getState().terminalPosition !== 'bottom' || !hasTerminalIn(terminal, folder))
+    if (useSharedSettingsStore.getState().terminalPosition !== 'bottom') return
+    if (!canShare || !hasTerminalIn(terminal, folder)) {
+      if (isOnOtherMachine(terminal.activeProjectId, projectId)) terminal.followThreads()
       return
+    }
     const frame = requestAnimationFrame(() => scopeTerminal(terminal, folder))
     return () => cancelAnimationFrame(frame)
-  }, [followsThread, paneId, projectId, worktreePath])
+  }, [followsThread, paneId, projectId, worktreePath, canShare])
 }
 
 /**
@@ -140,19 +144,29 @@ export function showGitReviewPanelFor({ projectId, worktreePath }: ThreadFolder)
   setGitReviewAsPanel(true)
 }
 
-/** Shows a folder in both the files panel and the editor. */
-function showFilesPanelFor(folder: ThreadFolder & Partial<Pick<Thread, 'worktreeBranch'>>): void {
+/**
+ * Shows a folder in both the files panel and the editor. If the editor has unsaved text, which it would lose,
+ * both stay as they are. But a panel with the files of another machine then switches without the editor.
+ */
+function switchFilesPanelTo(folder: ThreadFolder & Partial<Pick<Thread, 'worktreeBranch'>>): void {
   const { projectId, worktreePath, worktreeBranch } = folder
   const project = getProject(projectId)
   if (!project) return
   const root = makeFilesRootContext(project, worktreePath, worktreeBranch)
-  useFileEditorStore.getState().setRootContext(root)
+  const shownId = usePanelStore.getState().filesPanelContext?.projectId
+  if (!hasUnsavedFileEditorChanges()) useFileEditorStore.getState().setRootContext(root)
+  else if (!isOnOtherMachine(shownId, projectId)) return
   usePanelStore.getState().setFilesPanelContext({
     projectId,
     projectName: root.projectName,
     rootLabel: root.rootLabel,
     ...(worktreePath && { worktreePath }),
   })
+}
+
+function isOnOtherMachine(shownId: string | null | undefined, projectId: string): boolean {
+  const [shown, project] = [getProject(shownId ?? ''), getProject(projectId)]
+  return shown !== undefined && project !== undefined && shown.remoteServerId !== project.remoteServerId
 }
 
 function focusedThread(): Thread | undefined {

@@ -23,7 +23,7 @@ import {
   useReviewThreadLock,
   useRightPanelThreadLock,
 } from './followFocusedThread.ts'
-import { usePanelVisibility } from './panelVisibility.ts'
+import { usePanelVisibility, useTerminalPanelVisible } from './panelVisibility.ts'
 import { usePanelStore } from './usePanelStore.ts'
 import { type ShellTabs, useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
@@ -212,6 +212,51 @@ it('switches the terminal panel to the folder of the focused thread', async () =
       ['p1', null],
       ['p2', '/trees/b'],
     ])
+})
+
+it('hides an opened terminal of another machine beside a thread or draft of this one, unless it is pinned', async () => {
+  useAppStore.setState({
+    projects: [testProject('p1'), testProject('far', { remoteServerId: 'attic' })],
+    threads: [testThread('a'), testThread('c', { projectId: 'far' })],
+    view: { kind: 'thread', panes: ['a', 'c'] },
+    focusedPaneId: 'c',
+  })
+  terminal.setState({ ...terminal.getInitialState(), tabs: [{ ...tab, id: '3', projectId: 'far' }] })
+  const { result, act } = await renderHook(() => {
+    useRightPanelThreadLock()
+    return useTerminalPanelVisible()
+  })
+  const isShown = () => result.current
+  await act(() => terminal.getState().openPanel('far'))
+  expect(isShown()).toBe(true)
+  await act(() => useAppStore.getState().setFocusedPane('a'))
+  expect(isShown()).toBe(false)
+  await act(() => useAppStore.getState().setFocusedPane('c'))
+  expect(isShown()).toBe(true)
+
+  await act(() => terminal.getState().openPanel('far'))
+  await act(() => useAppStore.setState({ view: { kind: 'draft', projectId: 'p1' } }))
+  expect(isShown()).toBe(false)
+  // The user opens it from the list of projects.
+  await act(() => terminal.getState().openPanel('far'))
+  expect(isShown()).toBe(true)
+  await act(() => {
+    usePanelStore.getState().toggleRightPanelFollowsThread()
+    useAppStore.setState({ view: { kind: 'thread', panes: ['a'] } })
+  })
+  expect(isShown()).toBe(true)
+})
+
+it('leaves the files of another machine even if the editor has unsaved text, which it keeps', () => {
+  useAppStore.setState({ projects: [testProject('p1'), testProject('p2', { remoteServerId: 'attic' })] })
+  const panels = usePanelStore.getState()
+  panels.setFilesPanelContext({ projectId: 'p2', projectName: 'p2', rootLabel: 'p2' })
+  const unsaved = { path: 'a', status: 'ready', content: 'x', savedContent: '', isDirty: true } as never
+  useFileEditorStore.setState({ buffers: { a: unsaved } })
+  syncRightPanelToFocusedThread('files')
+  expect(usePanelStore.getState().filesPanelContext?.projectId).toBe('p1')
+  expect(useFileEditorStore.getState().buffers).toEqual({ a: unsaved })
+  useFileEditorStore.getState().discardFileChanges('a')
 })
 
 it("updates an open review when its thread's folder changes, but not when the focus moves", async () => {

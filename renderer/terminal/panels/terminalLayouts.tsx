@@ -5,6 +5,7 @@ import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { t } from '../../frame/text/t.ts'
 import { clamp } from '../../frame/util/clamp.ts'
+import { PanelMachineChip } from '../../shell/chrome/PanelMachineChip.tsx'
 import { arrowKeyStep, useResizeDrag } from '../../shell/chrome/useResizeDrag.ts'
 import { useCoarseInput } from '../../runtime/values/viewport.ts'
 import { useKeyboardOffset } from '../../shell/phone/useKeyboardOffset.ts'
@@ -140,7 +141,7 @@ function PaneArea(props: TerminalLayoutProps) {
 function ScopeHeader({ label }: { label: string | undefined }) {
   if (!label) return null
   return (
-    <div className="flex h-row shrink-0 items-center justify-between ps-3 pe-1.5 pt-1">
+    <div className="flex h-row shrink-0 items-center justify-between gap-1 ps-3 pe-1.5 pt-1">
       <Tooltip content={label} placement="bottom" delay={300}>
         <span
           role="heading"
@@ -151,6 +152,7 @@ function ScopeHeader({ label }: { label: string | undefined }) {
           {label}
         </span>
       </Tooltip>
+      <PanelMachineChip tab="terminal" />
       <IconButton
         size="sm"
         label={t('Hide the terminals')}

@@ -39,6 +39,8 @@ export type ShellTabs = Record<FlagsName, Flags> & {
   /** Closes the panel and resets its folder. `hidePanel` keeps the folder. */
   closePanel: () => void
   hidePanel: () => void
+  /** Hides the panel beside threads without a terminal, even if the user has opened it beside another one. */
+  followThreads: () => void
   setPanelScope: (projectId: string, worktreePath?: string | null) => void
 
   addTab: (projectId: string, title: string, worktreePath?: string, runActionId?: string) => ShellTab
@@ -152,6 +154,7 @@ export const useShellTabStore = create<ShellTabs>()(
           ...(source === 'project' && { activeProjectId: null, activeWorktreePath: null }),
         })),
       hidePanel: () => set({ isOpen: false, explicitlyOpened: false }),
+      followThreads: () => set({ explicitlyOpened: false }),
       setPanelScope: (projectId, worktreePath = null) =>
         set(({ source, tabs, activeProjectId, activeWorktreePath }) => {
           if (source === 'global') return {}

@@ -1,6 +1,8 @@
 import { ArrowLeftRight, CircleCheck, PictureInPicture, PictureInPicture2, X } from 'lucide-react'
 import { ThreadTitleText } from '../../frame/controls/ThreadTitleText.tsx'
 import { t } from '../../frame/text/t.ts'
+import { RemoteServerChip } from '../../projects/icons/ProjectIcon.tsx'
+import { useProjectRemoteInfo } from '../../projects/machines/useProjectMachines.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
 import {
   hasMacTrafficLights,
@@ -8,6 +10,7 @@ import {
   TRAFFIC_LIGHT_SPACER_CLASS,
 } from '../../shell/chrome/titleBar.ts'
 import { ThreadDragHandle } from '../../shell/drag/ThreadDragHandle.tsx'
+import { useProject } from '../../state/selectors/records.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 import { canOpenThreadWindows, openThreadWindow, returnThreadToMainWindow } from '../windows/threadWindows.ts'
 import type { ThreadPaneProps } from './paneProps.ts'
@@ -22,6 +25,7 @@ export function ThreadPaneHeader(props: Props) {
   const { thread, agentStatus, dragHandleRef, projectName, onOpenProviderSwitch, onMarkDone } = props
   const isWindow = props.surface === 'window'
   const isCompact = useCompactLayout()
+  const remote = useProjectRemoteInfo(useProject(thread.projectId))
   const isCreatingWorktree = useIsCreatingWorktree(thread.id)
   const leavesRoom = (isWindow || props.headerNeedsTrafficLightPad) && hasMacTrafficLights()
   const toggleWindow = isWindow ? returnThreadToMainWindow : openThreadWindow
@@ -48,6 +52,9 @@ export function ThreadPaneHeader(props: Props) {
             // A long title must not shrink the project's name to a single letter.
             <span className="max-w-[min(10rem,35%)] shrink-0 truncate text-xs text-muted">{projectName}</span>
           )}
+          <span className="flex max-w-1/4 shrink-0 self-center empty:hidden">
+            <RemoteServerChip info={remote} />
+          </span>
           {props.isWsl && (
             <span className="shrink-0 rounded-sm bg-default-soft px-1 text-2xs text-muted">WSL</span>
           )}

@@ -14,7 +14,7 @@ type Props = {
    * Shows the summary literally instead of as Markdown. It may be a command, and must appear as it would run.
    */
   isSummaryLiteral?: boolean
-  lead?: string
+  lead?: string | undefined
   details?: ReactNode
   /** The controls to answer the request, which stay visible however long the details are. */
   children?: ReactNode

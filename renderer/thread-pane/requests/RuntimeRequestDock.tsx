@@ -7,10 +7,12 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { isComposing } from '../../frame/util/isComposing.ts'
+import { isHostWorthNaming } from '../../projects/machines/machine.ts'
 import { useThreadRight } from '../../projects/machines/useHostRight.ts'
+import { useProjectRemoteInfo } from '../../projects/machines/useProjectMachines.ts'
 import { isAnswerTooLate } from '../../runtime/client/errors.ts'
 import type { RuntimeRequest } from '../../state/conversation/items/types.ts'
-import { useThread } from '../../state/selectors/records.ts'
+import { useProject, useThread } from '../../state/selectors/records.ts'
 import { useAgentOfKind } from '../../timeline/rows/useAgentOfKind.ts'
 import { ThreadDock } from '../docks/kit/ThreadDock.tsx'
 import { ApprovalOptionBar } from './ApprovalOptionBar.tsx'
@@ -59,6 +61,11 @@ export function RuntimeRequestDock({
   const mayAnswer = useThreadRight(threadId, 'requests:resolve')
   const isDisabled = pendingOutcome !== undefined || !mayAnswer
   const thread = useThread(threadId)
+  const remote = useProjectRemoteInfo(useProject(thread?.projectId))
+  const machineLine =
+    isHostWorthNaming(remote) && remote.serverName
+      ? t('Machine: {currentLabel}', { currentLabel: remote.serverName })
+      : undefined
   const agentOf = useAgentOfKind(thread)
   const nameOf = (agent: string) => labelOfAgent(agent, (kind) => agentOf(kind)?.label)
 
@@ -146,6 +153,7 @@ export function RuntimeRequestDock({
             iconClassName="text-warning"
             summary={title ? from + title : read.summary}
             isSummaryLiteral
+            lead={machineLine}
             details={permissionDetails(threadId, asked)}
           >
             <ApprovalOptionBar

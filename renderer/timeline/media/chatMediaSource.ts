@@ -5,6 +5,7 @@ import { t } from '../../frame/text/t.ts'
 import { pathBasename } from '../../frame/util/paths.ts'
 import { getRemoteBridgeClient } from '../../remote/browserClient/boundHost.ts'
 import { withClient } from '../../remote/clients/withClient.ts'
+import { readBridge } from '../../runtime/bridge.ts'
 import type { MediaSource } from '../../runtime/client/files.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
@@ -33,12 +34,12 @@ export function createChatMediaSource(
   return withServingClient(location, async (client) => {
     const source = await client.createMediaSource(chatMediaRequest(location, path), signal)
     const image = source.contentType.startsWith('image/') && !isSameOrigin(source.url)
-    const url = image && URL.createObjectURL(await readImage(client, source))
+    const objectUrl = image && URL.createObjectURL(await readImage(client, source))
     const reads: Promise<unknown>[] = []
     let released: Promise<void> | undefined
     return {
       ...source,
-      ...(url && { url }),
+      url: objectUrl || (await loadableUrl(client, source)),
       renew: (renewal) => client.renewMediaSource(source.ticket, renewal),
       async readImageBytes() {
         if (released) throw new Error('Media source was released.')
@@ -50,7 +51,7 @@ export function createChatMediaSource(
         return read
       },
       release() {
-        if (url) URL.revokeObjectURL(url)
+        if (objectUrl) URL.revokeObjectURL(objectUrl)
         return (released ??= Promise.all(reads).then(() => client.releaseMediaSource(source.ticket)))
       },
     }
@@ -60,6 +61,16 @@ export function createChatMediaSource(
 const ignore = () => undefined
 
 const isSameOrigin = (url: string) => new URL(url).origin === window.location.origin
+
+/**
+ * Returns an address that the page and the user's browser can load. They don't accept a self-signed
+ * certificate, so the desktop shell relays the files of such hosts.
+ */
+async function loadableUrl(client: RemoteHostClient, { url }: MediaSource): Promise<string> {
+  const { pinnedCertFingerprint: certFingerprint } = client
+  const relay = certFingerprint && url.startsWith('https:') && readBridge()?.relayHostFile
+  return relay ? relay({ url, certFingerprint }) : url
+}
 
 /** Reads an image through the client, because the page itself may only load images of its own host. */
 async function readImage(client: RemoteHostClient, source: MediaSource): Promise<Blob> {
@@ -78,8 +89,9 @@ export function downloadChatFile(
 ): Promise<void> {
   return withServingClient(location, async (client) => {
     const request = { ...chatMediaRequest(location, path), disposition: 'attachment' as const }
-    const { url, ticket } = await client.createMediaSource(request, signal)
+    const source = await client.createMediaSource(request, signal)
     try {
+      const url = await loadableUrl(client, source)
       signal?.throwIfAborted()
       if (hasClientCapability('nativeShell')) return await openSystemBrowserUrl(url)
       Object.assign(document.createElement('a'), {
@@ -88,7 +100,7 @@ export function downloadChatFile(
         rel: 'noreferrer noopener',
       }).click()
     } catch (error) {
-      ignoreFailure(client.releaseMediaSource(ticket))
+      ignoreFailure(client.releaseMediaSource(source.ticket))
       throw error
     }
   })
