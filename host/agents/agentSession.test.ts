@@ -50,6 +50,55 @@ it.each([
   },
 )
 
+/**
+ * An agent that is still busy when it gets a message. When it is stopped, it drops that message, but begins
+ * with the one that was sent during the turn, until it is stopped again.
+ */
+const BEGINS_ALL_THE_SAME = `
+  const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))
+  const tell = (command_uuid, state) =>
+    send({ method: '_claude/sdkMessage', params: { message: { type: 'command_lifecycle', command_uuid, state } } })
+  let turn
+  let stops = 0
+  require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
+    const { id, method } = JSON.parse(line)
+    if (method === 'initialize')
+      send({ id, result: { protocolVersion: 1, _meta: { steering: { supported: true } } } })
+    else if (method === 'session/new') send({ id, result: { sessionId: 's' } })
+    else if (method === 'session/prompt') {
+      turn = id
+      tell('first', 'queued')
+    } else if (method === '_session/steering') {
+      tell('second', 'queued')
+      send({ id, result: { outcome: 'injected' } })
+    } else if (method === 'session/cancel') {
+      stops += 1
+      if (stops === 2) process.exit()
+      send({ id: turn, result: { stopReason: 'cancelled' } })
+      tell('first', 'cancelled')
+      tell('second', 'started')
+    }
+  })`
+
+it('reports a message that a stopped agent has dropped, and stops it again if it goes on', async () => {
+  const session = await startAgentSession({
+    definition: { kind: 'x', label: 'X', command: process.execPath, args: ['-e', BEGINS_ALL_THE_SAME] },
+    cwd: ownPlace(testFolder().path),
+    mcpServers: [],
+    appVersion: '0',
+    listener: { onUpdate() {}, onOptionsChanged() {} } as never,
+  })
+  const onDropped = vi.fn<() => void>()
+  const onRead = vi.fn<() => void>()
+  const turn = session.prompt([{ type: 'text', text: 'Go' }], onDropped)
+  await session.steer([{ type: 'text', text: 'And this' }], onRead)
+  await session.cancel()
+  expect(await turn).toBe('cancelled')
+  await session.exited
+  expect(onDropped).toHaveBeenCalledOnce()
+  expect(onRead).not.toHaveBeenCalled()
+})
+
 /** An agent that claims to resume a conversation, but has lost it. */
 const TAKES_UP_NOTHING = `
   const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))

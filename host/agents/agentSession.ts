@@ -137,7 +137,8 @@ export type AgentSession = {
   act: BackgroundCommands['act']
   /** Applies the config, as far as the session supports it. Returns false if nothing had to change. */
   configure(config: ThreadConfig): Promise<boolean>
-  prompt(prompt: ContentBlock[]): Promise<StopReason>
+  /** `onDropped` is called if a stopped agent reports that it hasn't read the prompt. Only Claude does. */
+  prompt(prompt: ContentBlock[], onDropped?: () => void): Promise<StopReason>
   /** Returns the tokens used since the last call, and what the whole session has cost so far. */
   takeSpent(): Spent
   /**
@@ -670,7 +671,7 @@ function describeSession(
       wanted = config
       return revived(() => configure(config))
     },
-    async prompt(prompt) {
+    async prompt(prompt, onDropped) {
       const { steered } = state
       if (dropsUnknownCommands && isUnknownCommand(prompt, state.commands)) {
         const stopsBefore = stops
@@ -698,7 +699,7 @@ function describeSession(
       Object.assign(state, { hasFailed: false, failure: '' })
       try {
         const { stopReason, usage, _meta } = await revived(() => {
-          steered.begin()
+          steered.begin(onDropped)
           return agent.request(methods.agent.session.prompt, {
             sessionId: id,
             prompt: wellFormedPrompt(message),
@@ -757,8 +758,9 @@ function describeSession(
     changeGoal: (change) => agent.request('_session/goal', { sessionId: id, ...change }),
     cancel() {
       stops += 1
-      state.steered.stop()
-      return agent.notify(methods.agent.session.cancel, { sessionId: id })
+      const stop = () => agent.notify(methods.agent.session.cancel, { sessionId: id })
+      state.steered.stop(() => ignoreFailure(stop()))
+      return stop()
     },
     async close() {
       if (about.agentCapabilities?.sessionCapabilities?.close) {

@@ -6,10 +6,10 @@ import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable'
  */
 export type SteeredMessages = {
   /**
-   * Call when a turn begins. Some agents also report what has happened to the message that began the turn,
-   * and that report mustn't be taken for one about a later message.
+   * Call when a turn begins. `onDropped` is called if the agent reports that it has dropped the message that
+   * began the turn, without having read it. That happens when it was still busy with work of its own.
    */
-  begin(): void
+  begin(onDropped?: () => void): void
   hand(onRead?: () => void): Handed
   /**
    * Call when the agent has accepted or refused a message that was sent during the turn. Until then, no
@@ -21,13 +21,18 @@ export type SteeredMessages = {
   noteFate(messageId: string, fate: string): void
   /**
    * Call when the agent is stopped. From then on, no update counts as a sign that the model has read a
-   * message.
+   * message. `stopAgain` is called if the agent begins with a message all the same.
    */
-  stop(): void
+  stop(stopAgain: () => void): void
   end(wasCutOff: boolean): void
 }
 
-type Handed = { onRead?: (() => void) | undefined; isTaken: boolean; isStepOver: boolean }
+type Handed = {
+  onRead?: (() => void) | undefined
+  onDropped?: (() => void) | undefined
+  isTaken: boolean
+  isStepOver: boolean
+}
 
 export function trackSteeredMessages(): SteeredMessages {
   const unread = new Set<Handed>()
@@ -35,20 +40,22 @@ export function trackSteeredMessages(): SteeredMessages {
    * Messages whose id isn't known yet, the oldest first. Agents choose the ids, and report them in the order
    * in which they got the messages, so each reported id belongs to the first message here.
    */
-  let unnamed: (Handed | undefined)[] = []
-  const named = new Map<string, Handed | undefined>()
+  let unnamed: Handed[] = []
+  const named = new Map<string, Handed>()
   let tellsFates = false
-  let isStopping = false
+  /** Defined from the moment when the agent is stopped until the next turn. */
+  let stopAgain: (() => void) | undefined
 
-  function read(handed: Handed | undefined): void {
-    if (handed && unread.delete(handed)) handed.onRead?.()
+  function read(handed: Handed): void {
+    handed.onDropped = undefined
+    if (unread.delete(handed)) handed.onRead?.()
   }
 
   return {
-    begin() {
-      isStopping = false
+    begin(onDropped) {
+      stopAgain = undefined
       unread.clear()
-      unnamed = [undefined]
+      unnamed = [{ onDropped, isTaken: true, isStepOver: false }]
     },
     hand(onRead) {
       const handed = { onRead, isTaken: false, isStepOver: false }
@@ -63,7 +70,7 @@ export function trackSteeredMessages(): SteeredMessages {
       unnamed = unnamed.filter((other) => other !== handed)
     },
     note(update) {
-      if (tellsFates || isStopping) return
+      if (tellsFates || stopAgain) return
       const { sessionUpdate: kind } = update
       const isOutput =
         kind === 'agent_message_chunk' || kind === 'agent_thought_chunk' || kind === 'tool_call'
@@ -76,15 +83,21 @@ export function trackSteeredMessages(): SteeredMessages {
     },
     noteFate(messageId, fate) {
       tellsFates = true
-      if (fate === 'queued') named.set(messageId, unnamed.shift())
-      else if (fate === 'started') read(named.get(messageId))
-      else named.delete(messageId)
+      const handed = fate === 'queued' ? unnamed.shift() : named.get(messageId)
+      if (!handed) return
+      if (fate === 'queued') named.set(messageId, handed)
+      else if (fate === 'started') {
+        read(handed)
+        stopAgain?.()
+      } else {
+        named.delete(messageId)
+        if (fate === 'cancelled') handed.onDropped?.()
+      }
     },
-    stop: () => void (isStopping = true),
+    stop: (again) => void (stopAgain = again),
     end(wasCutOff) {
       const left = [...unread].filter(({ isTaken }) => isTaken)
       unread.clear()
-      named.clear()
       unnamed = []
       if (!wasCutOff) for (const { onRead } of left) onRead?.()
     },

@@ -12,6 +12,7 @@ import { HostError } from '../http/hostError.ts'
 import { createCatalog } from '../store/catalog.ts'
 import { openStore } from '../store/openStore.ts'
 import { expectNoFault, randomFrom } from '../testing/randomWalks.ts'
+import { withFirstMessages } from './firstMessages.ts'
 import { createFollowUps, type WaitingInput } from './followUps.ts'
 import { newThread } from './newThread.ts'
 import { createThreadFeed } from './threadFeed.ts'
@@ -19,12 +20,15 @@ import { createThreadSupervisor } from './threadSupervisor.ts'
 
 /*
  * Sends messages to simulated agents in random orders, through the queue and the store of a real host, while the
- * agents end, fail, start anew and are replaced. Checks that no message is lost or read twice, and that a thread
- * never has two agents at once. See `randomWalks.ts`.
+ * agents are installed, end, fail, start anew and are replaced. Checks that no message is lost or read twice, and
+ * that a thread never has two agents at once. See `randomWalks.ts`.
  */
 const STEPS = 24
 
-const world = vi.hoisted(() => ({ start: undefined as ((start: unknown) => Promise<unknown>) | undefined }))
+const world = vi.hoisted(() => ({
+  start: undefined as ((start: unknown) => Promise<unknown>) | undefined,
+  provide: undefined as ((agentKind: string) => Promise<void>) | undefined,
+}))
 vi.mock(import('./agentStarter.ts'), () => ({
   createAgentStarter: () =>
     ({
@@ -68,7 +72,9 @@ function createHost() {
   let isInstalled = true
   const agents = {
     find: (kind: string) =>
-      isInstalled ? { kind, label: 'Agent', args: [String(args)], signIns: 0 } : undefined,
+      isInstalled && !missing.has(kind)
+        ? { kind, label: 'Agent', args: [String(args)], signIns: 0 }
+        : undefined,
     isKnown: () => isInstalled,
     whyMissing: () => 'Missing',
     noteSession: () => undefined,
@@ -76,7 +82,16 @@ function createHost() {
   } as never
   const usage = { recordTurn: () => undefined, recordLimits: () => undefined } as never
   const activity = { noteRuns: () => undefined, notePrompt: () => undefined } as never
-  const threads = createThreadSupervisor({ host, histories, feed, agents, followUps, usage, activity })
+  /** The agents that the host has to install before it can start them. */
+  const missing = new Set<string>()
+  const adapters = {
+    isMissing: (kind: string) => missing.has(kind),
+    provide: (kind: string) => world.provide!(kind),
+  }
+  const threads = withFirstMessages(
+    createThreadSupervisor({ host, histories, feed, agents, followUps, usage, activity }) as never,
+    { host, histories, feed, followUps, adapters },
+  )
   return {
     host,
     histories,
@@ -85,8 +100,14 @@ function createHost() {
     threads,
     changeSetUp: () => (args += 1),
     install: (isThere: boolean) => void (isInstalled = isThere),
+    missing,
   }
 }
+
+const words = (text: string) => ({
+  sessionUpdate: 'agent_message_chunk' as const,
+  content: { type: 'text' as const, text },
+})
 
 type Agent = {
   isGone: boolean
@@ -97,7 +118,7 @@ type Agent = {
 
 async function walk(
   seed: number,
-  { host, histories, followUps, threads, changeSetUp, install }: ReturnType<typeof createHost>,
+  { host, histories, followUps, threads, changeSetUp, install, missing }: ReturnType<typeof createHost>,
 ) {
   const random = randomFrom(seed)
   const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
@@ -126,8 +147,15 @@ async function walk(
       else for (const said of block.text.match(/message \d+/g) ?? []) learned.add(said)
     }
   }
+  missing.clear()
+  world.provide = async (kind) => {
+    if (!missing.has(kind)) return
+    await new Promise((resolve) => setTimeout(resolve, random() * 500))
+    if (random() < 0.3) throw new Error('The network is down')
+    missing.delete(kind)
+  }
   world.start = async (asked) => {
-    const { signal, resume } = asked as SessionStart
+    const { signal, resume, listener } = asked as SessionStart
     if (agent && !agent.isGone) fault = 'Two agents at once'
     const ms = 10 + random() * 200
     let exit = () => {}
@@ -146,6 +174,12 @@ async function walk(
       own.isGone = true
       throw new Error('It did not start')
     }
+    let isNew = resume === undefined
+    let hasAnswered = false
+    /** The steering message that the agent got before its model had begun to answer. */
+    let early: ContentBlock[] | undefined
+    /** A message that the agent reads after some work of its own, and drops if it is stopped before. */
+    let unread: { blocks: ContentBlock[]; onDropped?: (() => void) | undefined } | undefined
     const session: Partial<AgentSession> = {
       id: 'session',
       about: { protocolVersion: 1 },
@@ -157,23 +191,42 @@ async function walk(
         await new Promise((resolve) => setTimeout(resolve, random() < 0.5 ? 0 : 15)),
         false
       ),
-      prompt(blocks) {
-        if (!own.isGone) hear(blocks)
+      prompt(blocks, onDropped) {
+        hasAnswered = false
+        early = undefined
+        unread = own.isGone ? undefined : { blocks, onDropped }
+        const read = () => {
+          if (unread) hear(unread.blocks)
+          unread = undefined
+        }
+        if (isNew || random() < 0.8) read()
+        isNew = false
         return new Promise<StopReason>((resolve, reject) => {
-          own.answer = (reason) => {
+          const answer = (own.answer = (reason) => {
             own.answer = undefined
+            read()
             if (reason === 'end_turn') own.offered?.()
             own.offered = undefined
             if (reason instanceof Error) reject(reason)
             else resolve(reason)
-          }
-          if (own.isGone) own.answer(new Error('gone'))
+          })
+          const isSlow = random() < 0.3
+          setTimeout(
+            () => {
+              if (own.answer !== answer) return
+              hasAnswered = true
+              listener.onUpdate(words('Well, '))
+            },
+            isSlow ? 1000 : 1,
+          )
+          if (own.isGone) answer(new Error('gone'))
         })
       },
       async steer(blocks, onRead) {
         const meant = own.answer
         await new Promise((resolve) => setTimeout(resolve, 5))
         if (!meant || own.answer !== meant || own.isGone || random() < 0.4) return false
+        if (!hasAnswered) early = blocks
         own.offered = () => {
           own.offered = undefined
           hear(blocks)
@@ -189,7 +242,11 @@ async function walk(
         own.exit()
       },
       async cancel() {
+        // Claude carries out such a message although it is stopped.
+        if (early && own.offered) hear(early)
         own.offered = undefined
+        unread?.onDropped?.()
+        unread = undefined
         const meant = own.answer
         setTimeout(() => own.answer === meant && meant?.('cancelled'), 80)
       },
@@ -235,7 +292,9 @@ async function walk(
     'steer queued'() {
       const first = followUps.queue(threadId)?.items[0]
       if (!first || !threads.isLive(threadId)) return false
-      void threads.steerQueued(threadId, first.id)
+      threads.steerQueued(threadId, first.id).catch((error: unknown) => {
+        if (!isNotLive(error)) throw error
+      })
     },
     resume() {
       if (!followUps.queue(threadId)?.paused) return false
@@ -272,6 +331,17 @@ async function walk(
     'change set-up': () => void changeSetUp(),
     uninstall: () => (random() < 0.7 ? false : install(false)),
     install: () => install(true),
+    'lose adapter'() {
+      const other = row().agentKind === 'one' ? 'two' : 'one'
+      if (missing.has(other)) return false
+      missing.add(other)
+    },
+    'send again'() {
+      const unsent = histories.states.read(threadId).unheard?.find(({ isGivenUp }) => isGivenUp)
+      if (!unsent || threads.isLive(threadId)) return false
+      stoppedAt = undefined
+      threads.launch(row(), { prompt: '', config: config as never, userMessageItemId: unsent.itemId })
+    },
     'hand over'() {
       if (random() < 0.6) return false
       const { sessionRef: _none, ...known } = row()
@@ -345,17 +415,20 @@ it('loses no message, whatever the order of events', async () => {
   await expectNoFault((seed) => walk(seed, host))
 })
 
-/** Starts a thread whose agent takes messages, but never answers or exits. */
+/** Starts a thread whose agent takes messages, but never finishes its answer or exits. */
 async function startSilentAgent() {
   const { host, threads, followUps } = createHost()
   const never = new Promise<never>(() => {})
-  world.start = async () => ({
+  world.start = async (asked) => ({
     about: { protocolVersion: 1 },
     choices: [],
     commands: [],
     exited: never,
     configure: async () => false,
-    prompt: () => never,
+    prompt() {
+      ;(asked as SessionStart).listener.onUpdate(words('Well, '))
+      return never
+    },
     steer: async () => true,
     close: () => never,
   })
@@ -386,4 +459,32 @@ it('refuses to withdraw a steering message that an exiting agent may still read'
   threads.launch(thread, { prompt: 'Another agent', config, isHandoff: true })
   const { id } = followUps.steering('thread')!
   expect(() => threads.withdrawSteer('thread', id)).toThrow('already has this message')
+})
+
+it("doesn't wait for the installation of an agent that the user has already replaced", async () => {
+  const { host, threads, missing } = createHost()
+  const prompt = vi.fn(async () => 'end_turn')
+  world.start = async () => ({
+    about: { protocolVersion: 1 },
+    choices: [],
+    commands: [],
+    exited: new Promise(() => {}),
+    configure: async () => false,
+    prompt,
+    takeSpent: () => ({}),
+    close: async () => undefined,
+  })
+  missing.add('two')
+  world.provide = () => new Promise(() => {})
+  const config = { model: 'any' } as never
+  for (const [agentKind, text] of ['one First', 'two Second', 'one Third'].map((line) => line.split(' '))) {
+    const thread = newThread(
+      { id: 'thread', projectId: HOME_PROJECT_ID, title: 'T', agentKind: agentKind!, config },
+      {},
+    )
+    host.catalog.saveThread(thread)
+    threads.launch(thread, { prompt: text!, userMessageItemId: text, config, isHandoff: true })
+    await vi.advanceTimersByTimeAsync(100)
+  }
+  expect(JSON.stringify(prompt.mock.lastCall)).toContain('Third')
 })

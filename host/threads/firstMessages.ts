@@ -34,7 +34,9 @@ export function withFirstMessages(
   const { states } = histories
   const underWay = new Map<string, Launch>()
 
-  function hold(thread: Thread, input: LaunchInput): void {
+  function hold(thread: Thread, asked: LaunchInput): void {
+    // The id tells `launch` later that the message is in the history already.
+    const input = { ...asked, userMessageItemId: asked.userMessageItemId ?? `user-${randomUUID()}` }
     threads.hold(thread, input)
     store.afterCommit(() => void bringOn(thread.id, input))
   }
@@ -45,17 +47,17 @@ export function withFirstMessages(
     const { signal } = launch.ending
     const isWanted = () => !signal.aborted && catalog.thread(threadId)?.archived === false
     try {
-      const adapterThere = adapters.provide(requireThread(host, threadId).agentKind)
-      ignoreFailure(adapterThere) // Its failure is handled where it is awaited.
+      const provideAdapter = () => adapters.provide(requireThread(host, threadId).agentKind)
+      ignoreFailure(provideAdapter())
       await makePlace(parts, threadId, signal, (setUp) => {
         launch.setUp = setUp
       })
-      await adapterThere
-      underWay.delete(threadId)
-      if (!isWanted()) return
-      startAgent(catalog.thread(threadId)!, launch.input)
+      // In the meantime, the installation may have failed, or the user may have chosen another agent.
+      await provideAdapter()
+      forget(threadId, launch)
+      if (isWanted()) startAgent(catalog.thread(threadId)!, launch.input)
     } catch (error) {
-      if (underWay.get(threadId) === launch) underWay.delete(threadId)
+      forget(threadId, launch)
       if (isWanted()) giveUp(threadId, error)
     }
   }
@@ -101,7 +103,7 @@ export function withFirstMessages(
         endFailedMove(threadId)
         throw error
       } finally {
-        if (underWay.get(threadId) === launch) underWay.delete(threadId)
+        forget(threadId, launch)
         const thread = catalog.thread(threadId)
         const isAwaited = hadAgent || waitingFor(threadId).some(({ skipsPause }) => skipsPause)
         try {
@@ -130,6 +132,11 @@ export function withFirstMessages(
       catalog.saveThread(worktreePath ? { ...thread, worktreePath } : row)
     })
     events.publish({ type: 'remote-threads-changed' })
+  }
+
+  /** Call when a launch is over. Another one may have replaced it. */
+  function forget(threadId: string, launch: Launch): void {
+    if (underWay.get(threadId) === launch) underWay.delete(threadId)
   }
 
   function stop(threadId: string): void {
@@ -168,8 +175,7 @@ export function withFirstMessages(
   return {
     ...threads,
     begin(thread, { newWorktree, ...message }) {
-      const userMessageItemId = message.userMessageItemId ?? `user-${randomUUID()}`
-      const input = { ...message, userMessageItemId, config: thread.config }
+      const input = { ...message, config: thread.config }
       if (newWorktree) states.write(thread.id, { newPlace: newWorktree })
       if (thread.presentationMode === 'terminal' && !newWorktree) threads.launch(thread, input)
       else hold(thread, input)
@@ -198,10 +204,14 @@ export function withFirstMessages(
       }
     },
     launch(thread, input) {
-      if (queue({ ...input, threadId: thread.id })) return
       // When the user opens a thread, its window launches it without a message, to start the agent early.
-      // Don't create a worktree just for that.
       const isEmpty = !input.prompt && !input.segments?.length && !input.userMessageItemId
+      // If the user switches to another agent, don't wait until the former one is installed. But do wait for
+      // the worktree, which the new agent needs, too.
+      const replacesAgent = input.isHandoff && !isEmpty && !states.read(thread.id).newPlace
+      if (replacesAgent) store.afterCommit(() => stop(thread.id))
+      else if (queue({ ...input, threadId: thread.id })) return
+      // Don't create a worktree just to start the agent early.
       if (!isEmpty && leaveLostWorktree(thread.id))
         states.write(thread.id, { newPlace: { createBranch: false, transferUncommitted: false } })
       const mustWait = states.read(thread.id).newPlace || adapters.isMissing(thread.agentKind)

@@ -130,6 +130,18 @@ export class LiveThread {
     })
   }
 
+  /**
+   * Stores a message until `launch` is called with its id, because the host first has to install the agent or
+   * to create its worktree. Ends the former agent now, which would otherwise work on, and keep the new one from
+   * getting the message.
+   */
+  hold(input: LaunchInput): void {
+    const { messages, feed, host } = this.#parts
+    messages.add(this.#id, messages.toLaunch(this.#id, input, this.isLive))
+    feed.updateNow(this.#id, { ...beginsWith(input), status: 'launching' })
+    host.store.afterCommit(() => ignoreFailure(this.#leave()))
+  }
+
   send(input: LaunchInput): void {
     if (!this.isLive) this.requireSession()
     this.#parts.messages.inOneWrite(() => this.#deliver(input))
@@ -166,7 +178,7 @@ export class LiveThread {
     try {
       const input = agent.message ?? this.#takeNext()
       agent.message = undefined
-      if (input) agent.session.work(input)
+      if (input) agent.session.work(input, () => this.#noteDropped(agent.session, input))
     } catch (error) {
       agent.session.breakOff(error)
     }
@@ -253,6 +265,10 @@ export class LiveThread {
     this.#steerNext()
   }
 
+  #noteDropped(session: ThreadSession, input: LaunchInput): void {
+    if (this.session === session) this.#parts.messages.markDropped(this.#id, input)
+  }
+
   setPermissions(permissions: ThreadPermissions): void {
     const permit = (input: LaunchInput | undefined) =>
       input && { ...input, config: withPermissions(input.config, permissions) }
@@ -276,19 +292,25 @@ export class LiveThread {
 
   async close(): Promise<void> {
     const { followUps, feed, host } = this.#parts
-    const { session, isLive } = this
     const row = this.#row
-    if (row && (isLive || isTurnActiveStatus(row.status))) {
+    if (row && (this.isLive || isTurnActiveStatus(row.status))) {
       followUps.pauseIncludingSteering(this.#id)
       feed.update(this.#id, { status: 'inactive', attention: 'none', sessionConfigOptions: null })
       host.events.publish({ type: 'thread-exited', threadId: this.#id, exitCode: 0 })
     }
-    if (session) ignoreFailure(this.#end(session))
-    const agent = this.#agent
-    if (agent.at === 'ending') agent.next = undefined
+    const ended = this.#leave()
     // Do this at once, because another agent may start before this one has ended.
     if (row) this.#giveUpWaiting()
-    if (agent.at === 'ending') await agent.ended
+    await ended
+  }
+
+  /** Ends the agent, or keeps the next one from starting if the former one is still ending. */
+  async #leave(): Promise<void> {
+    if (this.session) ignoreFailure(this.#end(this.session))
+    const agent = this.#agent
+    if (agent.at !== 'ending') return
+    agent.next = undefined
+    await agent.ended
   }
 
   /** Ends an idle agent. The thread's row stays as it is, so that an unread answer stays unread. */
@@ -373,9 +395,8 @@ export class LiveThread {
     let location = this.#parts.locationOf(thread)
     let movedTo: ProjectLocation | undefined
     const cwd = locationHostPath(location)
+    /** False once the agent is ending. The thread's row shows that already, or belongs to another agent. */
     const isCurrent = () => this.session === session
-    /** Whether the thread already waits for another agent, so that this one's end doesn't show. */
-    const isReplaced = () => this.isLive && !isCurrent()
     const session: ThreadSession = new ThreadSession({
       threadId,
       definition,
@@ -389,7 +410,7 @@ export class LiveThread {
       showApps: (events) => showMcpApps(host, threadId, events, (shown) => feed.record(threadId, shown)),
       appVersion: host.appVersion,
       feed,
-      showRow: (change) => isReplaced() || feed.update(threadId, change),
+      showRow: (change) => isCurrent() && feed.update(threadId, change),
       agents,
       usage: this.#parts.usage,
       activity: this.#parts.activity,
@@ -415,7 +436,7 @@ export class LiveThread {
         movedTo = undefined
         signals.turnEnded({ threadId, location, outcome, goesOn })
       },
-      onFailed: () => isReplaced() || followUps.pauseIncludingSteering(threadId),
+      onFailed: () => isCurrent() && followUps.pauseIncludingSteering(threadId),
       onDelegated: (selection, wish) => learnSelection(host, selection, wish),
       onTitle: (title) => adoptTitle(this.#parts, threadId, title),
       onMoved(move) {
@@ -483,7 +504,7 @@ export class LiveThread {
 }
 
 /** Changes a thread's row for a turn that begins with this message. */
-export const beginsWith = ({
+const beginsWith = ({
   userMessageItemId: turnId,
 }: Pick<LaunchInput, 'userMessageItemId'>): RuntimeChange => ({
   status: 'working',

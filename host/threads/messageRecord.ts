@@ -44,10 +44,7 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
     const shown = itemId === undefined ? undefined : histories.items.get(threadId, itemId)?.item
     if (shown?.payload.isUnsent !== true) return undefined
     const segments = toSegments(shown.payload.content as MessageContentPart[] | undefined)
-    undelivered.adopt(threadId, [
-      ...undelivered.all(threadId),
-      { itemId: shown.id, input: { prompt: '', segments, config } },
-    ])
+    undelivered.adopt(threadId, [{ itemId: shown.id, input: { prompt: '', segments, config } }])
     return undelivered.find(threadId, itemId)
   }
 
@@ -107,6 +104,13 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
       writeIfRoom(() =>
         inOneWrite(() => feed.recordNow(threadId, undelivered.markDelivered(threadId, { withTranscript }))),
       ),
+    /** Marks a message as unsent that the agent got, but dropped before reading it. */
+    markDropped(threadId: string, { userMessageItemId: itemId, ...input }: LaunchInput): void {
+      if (itemId === undefined) return
+      writeIfRoom(() =>
+        inOneWrite(() => feed.recordNow(threadId, undelivered.adopt(threadId, [{ itemId, input }]))),
+      )
+    },
     /** Marks the pending message as unsent. */
     giveUp: (threadId: string, reason?: string): void =>
       writeIfRoom(() => inOneWrite(() => feed.recordNow(threadId, undelivered.giveUp(threadId, reason)))),

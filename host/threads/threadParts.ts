@@ -35,7 +35,10 @@ export type ThreadParts = {
 export type ThreadSupervisor = {
   /** Starts the thread's agent or resumes its session, and sends the input, if there is any. */
   launch(thread: Thread, input: LaunchInput): void
-  /** Stores a message in its thread until `launch` is called with its id. Runs in the open transaction. */
+  /**
+   * Stores a message in its thread until `launch` is called with its id, and ends the thread's former agent.
+   * Runs in the open transaction.
+   */
   hold(thread: Thread, input: LaunchInput): void
   /** Marks the pending message as unsent, and shows the reason in the thread. */
   giveUp(threadId: string, reason: string): void

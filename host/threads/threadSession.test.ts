@@ -290,6 +290,20 @@ it('puts a slash command last in the prompt for an agent that expects it there',
   expect(prompt.mock.lastCall![0].at(-1)).toMatchObject({ type: 'text', text: '/review @a.ts' })
 })
 
+it('keeps a steering message until the model has begun to answer', async () => {
+  const prompt = vi.fn(() => new Promise<never>(() => {}))
+  const steer = vi.fn(async () => true)
+  const input = { id: 'one', stagedAt: 0, prompt: 'Faster', config: { model: 'any' } }
+  const { session, send, say } = testSession({ prompt, steer }, {}, {}, { steering: () => input })
+  await session.open()
+  send('Work')
+  await vi.waitFor(() => expect(prompt).toHaveBeenCalledOnce())
+  await session.steer(input)
+  expect(steer).not.toHaveBeenCalled()
+  say('Well, ')
+  await vi.waitFor(() => expect(steer).toHaveBeenCalledOnce())
+})
+
 it('sends a refused steering message again while the agent waits for its helpers', async () => {
   onTestFinished(() => void vi.restoreAllMocks())
   const prompt = vi.fn<AgentSession['prompt']>(async () => 'end_turn')
@@ -298,7 +312,7 @@ it('sends a refused steering message again while the agent waits for its helpers
   let refuse = () => {}
   const steer = vi.fn(() => new Promise<boolean>((resolve) => (refuse = () => resolve(false))))
   const input = { id: 'one', stagedAt: 0, prompt: 'Faster', config: { model: 'any' } }
-  const { session, send } = testSession(
+  const { session, send, say } = testSession(
     { prompt, steer },
     {},
     { config: { crossagentMcp: true } },
@@ -312,6 +326,7 @@ it('sends a refused steering message again while the agent waits for its helpers
   await session.open()
   send('Work')
   await vi.waitFor(() => expect(prompt).toHaveBeenCalledOnce())
+  say('Well, ')
   void session.steer(input)
   await vi.waitFor(() => expect(steer).toHaveBeenCalledOnce())
   endTurn()

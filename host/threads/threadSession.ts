@@ -72,7 +72,7 @@ type Options = {
   showApps(events: readonly RuntimeEvent[]): void
   appVersion: string
   feed: ThreadFeed
-  /** Updates the thread's row. No-op once another agent has taken over the thread. */
+  /** Updates the thread's row. No-op once the thread has given up this session. */
   showRow(change: RuntimeChange): void
   agents: AgentRegistry
   usage: UsageLog
@@ -340,9 +340,12 @@ export class ThreadSession {
     if (!this.isAtWork) this.#options.showRow({ status: 'idle', attention: 'none' })
   }
 
-  /** Begins a turn with a message. Call this only while `isFree`. */
-  work(input: PromptInput): void {
-    this.#turnRecorded = this.#workOn(input).catch((error: unknown) => this.breakOff(error))
+  /**
+   * Begins a turn with a message. Call this only while `isFree`. `onDropped` is called if the agent was
+   * stopped before it read the message.
+   */
+  work(input: PromptInput, onDropped?: () => void): void {
+    this.#turnRecorded = this.#workOn(input, onDropped).catch((error: unknown) => this.breakOff(error))
   }
 
   /** Ends the turn after a failure of the host itself, such as a full disk. */
@@ -378,6 +381,9 @@ export class ThreadSession {
       if (turn.isOver) return this.#options.onFree()
       const isTakenBack = turn.steering !== steering
       if (isTakenBack || turn.wasStopped) return
+      // The model can't read the message before its first step is over anyway. And if Claude is stopped before
+      // its first words, it still carries out the messages that it has accepted, and its adapter hides that.
+      if (turn.phase.at === 'awaiting answer') return
       const isDeaf = this.definition.isDeafWhileAsking && turn.phase.at !== 'awaiting helpers'
       if (isDeaf && this.#asked.size > 0) {
         return ignoreFailure(Promise.all(this.#asked).then(() => this.#options.onFree()))
@@ -535,7 +541,7 @@ export class ThreadSession {
     await Promise.race([this.#goal.rest(), wait(GOAL_REST_LIMIT_MS, undefined, { ref: false })])
   }
 
-  async #workOn(input: PromptInput): Promise<void> {
+  async #workOn(input: PromptInput, onDropped?: () => void): Promise<void> {
     const { agents, definition, context } = this.#options
     const agent = this.#agent!
     const isNew = this.#isFirstTurn && !agent.isResumed
@@ -564,7 +570,7 @@ export class ThreadSession {
         // Poll for a goal that this message sets. It would otherwise show only with the agent's
         // first output, which may take minutes.
         const looking = setInterval(() => void this.#goal?.refresh(), GOAL_LOOK_MS)
-        const talk = this.#converse(turn, agent, message, told)
+        const talk = this.#converse(turn, agent, message, told, onDropped)
         outcome = outcomeOf(await talk.finally(() => clearInterval(looking)))
         agents.noteSignIn(definition.kind, 'authenticated')
       }
@@ -635,6 +641,7 @@ export class ThreadSession {
     session: AgentSession,
     message: ContentBlock[],
     told: readonly (string | undefined)[],
+    onDropped?: () => void,
   ): Promise<StopReason> {
     const delegation = this.#delegation
     const briefing = delegation?.takeBriefing() ?? []
@@ -648,6 +655,7 @@ export class ThreadSession {
       isSlashCommand(message)
         ? this.#arrange([...message, ...known, ...briefing])
         : [...briefing, ...message, ...known],
+      onDropped,
     )
     while (reason === 'end_turn' && delegation?.hasUndeliveredResults) {
       const { results, said } = await this.#awaitNews(turn, delegation)
@@ -688,7 +696,7 @@ export class ThreadSession {
       this.#options.onFree()
       return { results: await delegation.takeLateResults(spoken), said }
     } finally {
-      turn.enter({ at: 'working' })
+      turn.enter({ at: 'awaiting answer' })
     }
   }
 
@@ -771,6 +779,7 @@ export class ThreadSession {
     }
     const events = this.#mapper.map(update, subSessionId)
     this.#report(events)
+    if (!subSessionId && events.some(isWork)) this.#noteAnswer()
     const move = subSessionId ? undefined : readClaudeMove(update._meta)
     if (move) this.#options.onMoved(move)
     if (update.sessionUpdate === 'usage_update' || events.some(isWork)) void this.#goal?.refresh()
@@ -780,6 +789,13 @@ export class ThreadSession {
     const turn = this.#turn
     if (isEnd && turn && !turn.isStartedByMessage && !this.#delegation?.hasUndeliveredResults)
       this.#finish(turn, { kind: 'completed' })
+  }
+
+  /** Call when the model has begun to answer. From then on, the agent can take messages for this turn. */
+  #noteAnswer(): void {
+    if (this.#turn?.phase.at !== 'awaiting answer') return
+    this.#turn.enter({ at: 'working' })
+    this.#options.onFree()
   }
 
   /**

@@ -14,7 +14,7 @@ import type { ActivityLog } from '../profile/activityLog.ts'
 import { requireRoomFor } from '../settings/requireRoomFor.ts'
 import { placeIn } from './agentChoices.ts'
 import { createAgentStarter } from './agentStarter.ts'
-import { beginsWith, LiveThread, type LiveThreadParts } from './liveThread.ts'
+import { LiveThread, type LiveThreadParts } from './liveThread.ts'
 import { createMessageRecord } from './messageRecord.ts'
 import { refuseOverlongMessage, toMessageContent } from './promptInput.ts'
 import { requireThread } from './threadCommands.ts'
@@ -126,8 +126,7 @@ export function createThreadSupervisor(
     hold(thread, input) {
       refuseOverlongMessage(input)
       refuseWhileAway(thread.id)
-      messages.add(thread.id, messages.toLaunch(thread.id, input, threadOf(thread.id).isLive))
-      feed.updateNow(thread.id, { ...beginsWith(input), status: 'launching' })
+      threadOf(thread.id).hold(input)
     },
     giveUp(threadId, reason) {
       feed.record(threadId, errorItem(threadId, { message: reason }))

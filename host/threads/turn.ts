@@ -6,6 +6,8 @@ import type { Outcome, StoppedAs } from './turnOutcome.ts'
 export type Interjection = { blocks: ContentBlock[]; onRead: () => void }
 
 export type Phase =
+  /** The agent has a message, but its model hasn't begun to answer. */
+  | { at: 'awaiting answer' }
   | { at: 'working' }
   | { at: 'awaiting helpers'; tell(message: Interjection): void }
   /** The agent was told to stop. What it still reports belongs to this turn. */
@@ -29,12 +31,13 @@ export class Turn {
    */
   quiet: NodeJS.Timeout | undefined
   steering: Steering | undefined
-  #phase: Phase = { at: 'working' }
+  #phase: Phase
   #stoppedAs: StoppedAs | undefined
 
   constructor(isStartedByMessage: boolean, id: string = randomUUID()) {
     this.isStartedByMessage = isStartedByMessage
     this.id = id
+    this.#phase = { at: isStartedByMessage ? 'awaiting answer' : 'working' }
   }
 
   get phase(): Phase {
@@ -50,7 +53,7 @@ export class Turn {
     return this.#stoppedAs !== undefined
   }
 
-  enter(phase: Extract<Phase, { at: 'working' | 'awaiting helpers' }>): void {
+  enter(phase: Exclude<Phase, { at: 'stopping' | 'over' }>): void {
     if (!this.wasStopped && !this.isOver) this.#phase = phase
   }
 

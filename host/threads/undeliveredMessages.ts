@@ -21,12 +21,12 @@ export function createUndeliveredMessages({ states }: Pick<Histories, 'states'>)
   return {
     all: read,
     /**
-     * Takes the unsent messages over into a copy of the conversation, where they can be sent as well. The
-     * reason why they weren't sent is dropped, since it may not apply there.
+     * Adds messages that weren't sent, for instance to a copy of their conversation, where they can be sent
+     * as well. The reason why they weren't sent is dropped, since it may not apply there.
      */
     adopt(threadId: string, messages: UndeliveredMessage[]): RuntimeEvent[] {
       if (messages.length === 0) return []
-      write(threadId, messages.map(givenUp))
+      write(threadId, [...read(threadId), ...messages.map(givenUp)])
       return mark(threadId, messages, { isUnsent: true, unsentReason: undefined })
     },
 
@@ -35,11 +35,14 @@ export function createUndeliveredMessages({ states }: Pick<Histories, 'states'>)
 
     /**
      * Stores a message that is about to be sent to an agent. It counts as undelivered until `markDelivered`.
+     * Gives up an earlier one that is still pending, because the user has replaced the agent it was for.
      */
     add(threadId: string, itemId: string, input: LaunchInput): RuntimeEvent[] {
       const [earlier, others] = partition(read(threadId), (message) => message.itemId === itemId)
-      write(threadId, [...others, { itemId, input }])
-      return mark(threadId, earlier.filter(isGivenUp), { isUnsent: false })
+      const lost = others.filter((message) => !isGivenUp(message))
+      write(threadId, [...others.map(givenUp), { itemId, input }])
+      const sent = mark(threadId, earlier.filter(isGivenUp), { isUnsent: false })
+      return [...sent, ...mark(threadId, lost, { isUnsent: true })]
     },
 
     /**

@@ -433,6 +433,14 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
           paused: true,
           items: [{ prompt: 'Mind the quinces' }],
         })
+
+        await thread.goOn(model.cue('unanswered', 'silence'))
+        await vi.waitUntil(() => model.requests('unanswered').length > 0, PATIENCE)
+        await steer('cue-unwanted')
+        await thread.post('interrupt')
+        await thread.goOn('cue-next')
+        await thread.finish()
+        expect(model.requests('next').at(-1)?.conversation).not.toContain('unwanted')
         await thread.post('close')
       },
     )
