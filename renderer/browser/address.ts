@@ -9,7 +9,9 @@ export const BROWSER_START_PAGE = `${SEARCH_ENGINE}/`
 const searchAddress = (text: string) => `${SEARCH_ENGINE}/?q=${encodeURIComponent(text)}`
 export const isSearchAddress = (address: string): boolean => address.startsWith(`${SEARCH_ENGINE}/?q=`)
 
-const LOCAL_ADDRESS_PATTERN = /^(?:localhost|\d{1,3}(?:\.\d{1,3}){3}|\[[\da-f:]+\])(?::\d+)?(?:$|[/?#])/i
+/** The host name or IP address at the start of a typed address, and its port. A user name may precede them. */
+const SITE_PATTERN = /^(?:[^\s/?#@]+@)?([\p{L}\p{M}\p{N}._-]+|\[[\da-f:.]+\])(:\d+)?(?=$|[/?#])/iu
+const LOCAL_SITE_PATTERN = /^(?:localhost|.+\.local(?:host)?|\d{1,3}(?:\.\d{1,3}){3}|\[.+\])$/i
 
 /**
  * Converts typed text to an address. Adds the scheme to a host name, and turns any other text into a search.
@@ -18,9 +20,15 @@ const LOCAL_ADDRESS_PATTERN = /^(?:localhost|\d{1,3}(?:\.\d{1,3}){3}|\[[\da-f:]+
 export function normalizeBrowserAddress(typed: string): string {
   const text = typed.trim()
   if (!text || /^[a-z]+:\/\//i.test(text) || text.startsWith('about:')) return text
-  // Use HTTP for local development servers, because they rarely have a certificate.
-  if (LOCAL_ADDRESS_PATTERN.test(text)) return `http://${text}`
-  return /\s/.test(text) || !text.includes('.') ? searchAddress(text) : `https://${text}`
+  const [, site = '', port] = SITE_PATTERN.exec(text) ?? []
+  const isLocal = LOCAL_SITE_PATTERN.test(site)
+  const isAddress = port
+    ? // "10:30" is a time.
+      !/^\d+$/.test(site)
+    : isLocal || (text.includes('.') && !/\s/.test(text))
+  // Use HTTP for local servers and those of an internal network, because they rarely have a certificate.
+  const address = `${isLocal || (site && !site.includes('.')) ? 'http' : 'https'}://${text}`
+  return isAddress && URL.canParse(address) ? address : searchAddress(text)
 }
 
 /** Removes the scheme and "www." for display. */
