@@ -1,9 +1,8 @@
-import { readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { dirname } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { constants, inflateSync } from 'node:zlib'
+import sharp from 'sharp'
 import { expect, it, onTestFinished } from 'vitest'
 import type {
   BrowserEvent,
@@ -34,8 +33,8 @@ const PAGES: Record<string, string> = {
   '/letter': `<title>Letter</title><textarea style="position: fixed; inset: 0" oninput="document.title = this.value"></textarea>
     <script>onbeforeunload = () => document.querySelector('textarea').value || undefined</script>`,
   '/long': `<title>Long</title><body style="margin: 0"><div style="height: 3000px"></div>
-    <div id="card"></div><script>
-      card.attachShadow({ mode: 'open' }).innerHTML = '<div id="end" style="height: 400px; background: blue"></div>'
+    <div style="height: 400px; overflow: auto"><div id="card"></div></div><script>
+      card.attachShadow({ mode: 'open' }).innerHTML = '<div id="end" style="height: 1400px; background: blue"></div>'
       scrollTo(0, 3000)</script>`,
   '/log': `<title>Log</title><pre>${'baked\n'.repeat(900)}burnt</pre><script>addEventListener('scroll', () => {
       if (scrollY + innerHeight > document.documentElement.scrollHeight - 50) document.title = 'At the end'
@@ -340,11 +339,14 @@ it('lets the user pick an element far down a page, and stays on the page if an a
   // The picture of the element is stored like an attachment, so that it moves along when its thread moves to
   // another machine.
   expect(dirname(dirname(attachmentPath!))).toBe(threadFolder(host.dataDir, 'picked'))
-  const png = readFileSync(attachmentPath!)
-  const start = png.indexOf('IDAT')
-  const pixels = png.subarray(start + 4, start + 4 + png.readUInt32BE(start - 4))
-  const [, red, green, blue] = inflateSync(pixels, { finishFlush: constants.Z_SYNC_FLUSH })
-  expect([red, green, blue]).toEqual([0, 0, 255])
+  // The picture shows the whole element, although most of it is scrolled out of view.
+  expect(await sharp(attachmentPath).metadata()).toMatchObject({ height: 1400 })
+  const { channels } = await sharp(attachmentPath).stats()
+  expect(channels.slice(0, 3).map(({ min, max }) => [min, max])).toEqual([
+    [0, 0],
+    [0, 0],
+    [255, 255],
+  ])
   await host.callAsWindow('browserCapturePreview', { tabId })
   const pictures = socket.frames.filter((frame) => frame.type === 'browser-frame')
   expect(pictures.filter(({ metadata }) => metadata.deviceHeight !== 800)).toEqual([])

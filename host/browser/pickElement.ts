@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import type { BrowserPickerOutcome } from '../../renderer/contracts/records/hosts/browser.ts'
-import { capturePicture } from './capturePicture.ts'
+import { captureElement, measureElement } from './captureElement.ts'
 import type { LivePage } from './livePage.ts'
 
 /**
@@ -43,8 +43,6 @@ const HIGHLIGHT = {
   borderColor: { r: 66, g: 133, b: 244, a: 0.9 },
 }
 
-type Layout = { cssVisualViewport: { pageX: number; pageY: number } }
-
 export type Picking = { outcome: Promise<BrowserPickerOutcome>; cancel(): void }
 
 /**
@@ -66,32 +64,11 @@ export function pickElement(
       .catch(() => undefined)
   })
 
-  /**
-   * Gets the element's position from the browser. Scripts in a frame only know positions within that frame,
-   * and the page could make them report anything.
-   */
-  async function measure(backendNodeId: number) {
-    const { model } = await target.send<{ model: { border: number[] } }>('DOM.getBoxModel', { backendNodeId })
-    const across = model.border.filter((_, index) => index % 2 === 0)
-    const down = model.border.filter((_, index) => index % 2 === 1)
-    const [x, y] = [Math.min(...across), Math.min(...down)]
-    return { x, y, width: Math.max(...across) - x, height: Math.max(...down) - y }
-  }
-
   async function capture(backendNodeId: number) {
     await target.send('Overlay.setInspectMode', { mode: 'none', highlightConfig: HIGHLIGHT })
     const selector = await page.callOn<string>(backendNodeId, SELECTOR)
-    const rect = await measure(backendNodeId)
-    const { cssVisualViewport: shown } = await target.send<Layout>('Page.getLayoutMetrics')
-    // The area of the picture is relative to the top of the document, not to its visible part.
-    const clip = {
-      x: rect.x + shown.pageX,
-      y: rect.y + shown.pageY,
-      width: Math.max(1, rect.width),
-      height: Math.max(1, rect.height),
-      scale: 1,
-    }
-    const picture = await page.stream.pauseFor(() => capturePicture(target, { clip }))
+    const rect = await measureElement(page, backendNodeId)
+    const picture = await captureElement(page, backendNodeId)
     const attachmentPath = await keep(picture)
     settle({
       ok: true,

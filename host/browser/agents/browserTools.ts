@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import * as z from 'zod'
 import { type AgentTool, textBlock } from '../../agentTools/agentTool.ts'
 import { quoteUntrusted } from '../../agentTools/quoteUntrusted.ts'
+import { captureElement } from '../captureElement.ts'
 import { capturePicture } from '../capturePicture.ts'
 import { SELECTOR } from '../pickElement.ts'
 import { type AgentBrowser, shortTab, type UsedPage } from './agentBrowser.ts'
@@ -681,19 +682,9 @@ async function takePicture(
   const { target, stream } = used.page
   const format = { format: 'jpeg', quality: 80 }
   if (wanted === undefined && !isWhole) return capturePicture(target, format)
-  type Area = { x: number; y: number; width: number; height: number }
-  type Layout = { cssContentSize: Area; cssVisualViewport: { pageX: number; pageY: number } }
-  const { cssContentSize, cssVisualViewport: seen } = await target.send<Layout>('Page.getLayoutMetrics')
-  let clip = cssContentSize
-  if (wanted !== undefined) {
-    const backendNodeId = await findElement(used, wanted)
-    const { model } = await target.send<{ model: { border: number[]; width: number; height: number } }>(
-      'DOM.getBoxModel',
-      { backendNodeId },
-    )
-    const [left = 0, top = 0] = model.border
-    clip = { x: left + seen.pageX, y: top + seen.pageY, width: model.width, height: model.height }
-  }
+  if (wanted !== undefined) return captureElement(used.page, await findElement(used, wanted), format)
+  type Layout = { cssContentSize: { x: number; y: number; width: number; height: number } }
+  const { cssContentSize: clip } = await target.send<Layout>('Page.getLayoutMetrics')
   // Models can't read taller pictures.
   const height = Math.min(clip.height, 8000)
   return stream.pauseFor(() =>

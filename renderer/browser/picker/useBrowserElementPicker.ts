@@ -94,10 +94,15 @@ async function deliver(
   toast[tone](text)
 }
 
-/** Returns the position of the menu, just below the element. */
+/** Returns the position of the menu, just below the visible part of the element. */
 function pickMenuAnchor(tabId: string, rect: { x: number; y: number; height: number }) {
   const page = findBrowserPageRect(tabId)
-  return page && { anchorX: page.left + rect.x, anchorY: page.top + rect.y + rect.height }
+  return (
+    page && {
+      anchorX: page.left + Math.max(0, rect.x),
+      anchorY: Math.min(page.bottom, page.top + rect.y + rect.height),
+    }
+  )
 }
 
 /** Returns the position of the tab's page, or of any visible page if that tab isn't shown. */
