@@ -20,7 +20,8 @@ export function ProjectAuxiliaryPanel({
   visible: boolean
 }) {
   const state = useAuxiliaryPanelState(includeTerminal)
-  useFollowFocusedThread(visible, state)
+  useFollowFocusedThread(visible ? state.activeTab : null, state)
+  useFollowFocusedThread(visible && state.split ? state.split.tab : null, state)
 
   // If the requested tab is empty, the panel shows the git changes instead. Store that tab as the requested
   // one, so that the shortcut for the git changes closes the panel, as it does for any visible tab.

@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react'
 import { isHomeProjectId } from '../../contracts/records/projects/project.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
+import { projectConnectionKey } from '../../projects/machines/machine.ts'
 import { isSameFolder } from '../../threads/actions/panels/closeFolderPanels.ts'
 import { useAppStore } from '../app/store.ts'
 import { makeFilesRootContext } from '../files/filesRoot.ts'
@@ -72,7 +73,7 @@ export function useRightPanelThreadLock(): void {
   const thread = useThread(paneId)
   const projectId = useAppStore(selectFocusedProjectId)
   const worktreePath = thread?.worktreePath
-  const canShare = thread !== undefined && !isHomeProjectId(projectId)
+  const hasFolder = thread !== undefined && !isHomeProjectId(projectId)
   const lastKey = useRef<string | null>(null)
 
   useEffect(() => {
@@ -80,19 +81,18 @@ export function useRightPanelThreadLock(): void {
       lastKey.current = null
       return
     }
-    const key = JSON.stringify([paneId, projectId, worktreePath, canShare])
+    const key = JSON.stringify([paneId, projectId, worktreePath, hasFolder])
     if (key === lastKey.current) return
     lastKey.current = key
     const terminal = useShellTabStore.getState()
     const folder = { projectId, worktreePath }
     if (useSharedSettingsStore.getState().terminalPosition !== 'bottom') return
-    if (!canShare || !hasTerminalIn(terminal, folder)) {
-      if (isOnOtherMachine(terminal.activeProjectId, projectId)) terminal.followThreads()
-      return
+    if (hasFolder && hasTerminalIn(terminal, folder)) {
+      const frame = requestAnimationFrame(() => scopeTerminal(terminal, folder))
+      return () => cancelAnimationFrame(frame)
     }
-    const frame = requestAnimationFrame(() => scopeTerminal(terminal, folder))
-    return () => cancelAnimationFrame(frame)
-  }, [followsThread, paneId, projectId, worktreePath, canShare])
+    if (isOnOtherMachine(terminal.activeProjectId, projectId)) terminal.followThreads()
+  }, [followsThread, paneId, projectId, worktreePath, hasFolder])
 }
 
 /**
@@ -166,7 +166,7 @@ function switchFilesPanelTo(folder: ThreadFolder & Partial<Pick<Thread, 'worktre
 
 function isOnOtherMachine(shownId: string | null | undefined, projectId: string): boolean {
   const [shown, project] = [getProject(shownId ?? ''), getProject(projectId)]
-  return shown !== undefined && project !== undefined && shown.remoteServerId !== project.remoteServerId
+  return Boolean(shown && project && projectConnectionKey(shown) !== projectConnectionKey(project))
 }
 
 function focusedThread(): Thread | undefined {

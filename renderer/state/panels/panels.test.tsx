@@ -188,9 +188,7 @@ it.each([
   panels.setGitReviewAsPanel(true)
   panels.setGitReviewContext(gitContext)
   useAppStore.getState().setFocusedPane('b')
-  const thread = useAppStore.getState().threads.find(({ id }) => id === 'b')
-  const panel = { activeTab: 'git', thread, gitContext, filesRoot: null, deviceThread: undefined }
-  const { act } = await renderHook(() => useFollowFocusedThread(true, panel as never))
+  const { act } = await renderHook(() => useFollowFocusedThread('git', { gitContext }))
   await new Promise(requestAnimationFrame)
   expect(usePanelStore.getState().gitReviewContext).toEqual(gitContext)
   const { setWorktreeStatus } = useGitStatusStore.getState()
