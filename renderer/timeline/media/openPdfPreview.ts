@@ -1,6 +1,7 @@
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { pathBasename } from '../../frame/util/paths.ts'
+import { callHost } from '../../runtime/bridge.ts'
 import { hasClientCapability } from '../../runtime/clientRuntime.ts'
 import { openSystemBrowserUrl } from '../../runtime/values/links.ts'
 import { isClientDraftAssetPath } from '../../state/drafts/clientDraftDatabase.ts'
@@ -11,7 +12,10 @@ type PdfFile = Parameters<typeof loadDraftAttachmentBlob>[0]
 
 const PDF = 'application/pdf'
 
-/** Shows a PDF in the browser's own viewer. Call it during the press, or the browser blocks the window. */
+/**
+ * Shows a PDF in the browser's own viewer, or in the system's if this is a desktop window and only has a copy of
+ * the file. Call it during the press, or the browser blocks the window.
+ */
 export function openPdfPreview(fileOrPath: PdfFile | string, location?: ProjectLocation): void {
   const file =
     typeof fileOrPath === 'string'
@@ -19,8 +23,10 @@ export function openPdfPreview(fileOrPath: PdfFile | string, location?: ProjectL
       : fileOrPath
   const isOnHost = location && !isClientDraftAssetPath(file.path)
   const hostUrl = async () => (await createChatMediaSource(location!, file.path)).url
-  if (isOnHost && hasClientCapability('nativeShell'))
-    return void hostUrl().then(openSystemBrowserUrl).catch(showFailure)
+  if (hasClientCapability('nativeShell')) {
+    const opened = isOnHost ? hostUrl().then(openSystemBrowserUrl) : openCopy(file)
+    return void opened.catch(showFailure)
+  }
 
   // Don't use "noopener", because there would be no window object to set the address.
   const viewer = window.open('about:blank', '_blank')
@@ -36,6 +42,12 @@ export function openPdfPreview(fileOrPath: PdfFile | string, location?: ProjectL
       showFailure(error)
     },
   )
+}
+
+/** Opens a PDF of an unsent message. Other programs can't read the address at which this page keeps it. */
+async function openCopy(file: PdfFile): Promise<void> {
+  const { blob } = await loadDraftAttachmentBlob(file)
+  await callHost('browserPreviewClientPdf', { data: new Uint8Array(await blob.arrayBuffer()) })
 }
 
 function addressWhileOpen(blob: Blob, viewer: Window): string {
