@@ -63,9 +63,13 @@ export function projectRemoteInfo(
     ),
     serverName: server && stripDesktopLabelPrefix(server.label),
     status: statuses[key],
-    isOnlyHost: servers.length === 1 && isRemoteHttpWebsocketTransport(),
+    isOnlyHost: isOnlyHost(servers),
   }
 }
+
+/** Whether the window shows a single host, whose name the user doesn't need. */
+export const isOnlyHost = (servers: readonly RemoteServer[]): boolean =>
+  servers.length === 1 && isRemoteHttpWebsocketTransport()
 
 /**
  * Whether to show the host's name. If there is only one host, its name is shown only if it is offline or has
