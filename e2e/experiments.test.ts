@@ -47,7 +47,11 @@ journey(
     await app.reload()
     await press(button(app, 'More ways to finish'))
     await press(page.getByRole('menuitem', { name: /^Merge/ }))
-    await page.getByRole('alertdialog').getByText('sleep', { exact: true }).waitFor()
+    const question = page.getByRole('alertdialog')
+    await question.getByText('sleep', { exact: true }).waitFor()
+    // The winner's changes are merged, and so aren't lost.
+    const lost = await question.getByRole('listitem').filter({ hasText: 'tides.txt' }).allTextContents()
+    expect(lost.map((name) => name.replace(/.*-/, ''))).toEqual(['1: tides.txt', '3: tides.txt'])
     // Merging one agent's solution discards those of the others. "Cancel" must have the focus, so that Enter
     // doesn't do this by accident.
     await page.locator('button:focus', { hasText: 'Cancel' }).waitFor()

@@ -1,13 +1,11 @@
 import { create } from 'zustand'
-import { locationAtPath, type ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { seenNow } from '../../runtime/connections/seenNow.ts'
-import { getExperimentById } from '../../state/app/useExperimentsStore.ts'
-import { getProject } from '../../state/selectors/records.ts'
-import { searchForLosses, WorktreeLosses } from '../../threads/actions/worktrees/worktreeLosses.tsx'
+import { WorktreeLosses } from '../../threads/actions/worktrees/worktreeLosses.tsx'
 import { dropKey, setKey } from '../../state/app/recordKeys.ts'
+import { searchExperimentForLosses } from './searchExperimentForLosses.ts'
 
 const useDiscarding = create<Readonly<Record<string, true>>>(() => ({}))
 
@@ -27,7 +25,7 @@ export async function askToDiscardExperiment(experimentId: string): Promise<void
         <p>
           {t("Its threads, worktrees and branches will be deleted, including all work that wasn't merged.")}
         </p>
-        <WorktreeLosses search={searchForLosses(worktreesOf(experimentId))} />
+        <WorktreeLosses search={searchExperimentForLosses(experimentId)} />
       </div>
     ),
     confirmLabel: t('Discard'),
@@ -39,14 +37,4 @@ export async function askToDiscardExperiment(experimentId: string): Promise<void
     .then(({ discardExperiment }) => discardExperiment(experimentId, seen))
     .catch(showFailure)
   useDiscarding.setState((discarding) => dropKey(discarding, experimentId), true)
-}
-
-function worktreesOf(experimentId: string): ProjectLocation[] {
-  const experiment = getExperimentById(experimentId)
-  const project = experiment && getProject(experiment.projectId)
-  return (experiment?.candidates ?? []).flatMap(({ worktreePath, worktreeState }) =>
-    project && worktreePath && worktreeState !== 'removed'
-      ? locationAtPath(project.location, worktreePath)
-      : [],
-  )
 }

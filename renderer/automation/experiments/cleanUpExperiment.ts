@@ -1,6 +1,5 @@
 import type { Experiment } from '../../contracts/records/automation/experiment.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
-import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
@@ -9,6 +8,7 @@ import { type Seen, seenNow } from '../../runtime/connections/seenNow.ts'
 import { getProject, getThread } from '../../state/selectors/records.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import { getExperimentById } from '../../state/app/useExperimentsStore.ts'
+import { askToDeleteLaterWork } from './askToDeleteLaterWork.tsx'
 import { deleteCandidateThreads, retireThreads } from './candidateThreads.ts'
 import {
   asRemoved,
@@ -28,7 +28,7 @@ export function retryExperimentCleanup(experimentId: string): Promise<boolean> {
   const seenAtPress = seenNow()
   return withExperimentOperation(experimentId, async (experiment, project) => {
     if (experiment.status !== 'decided') return false
-    const seen = hasLaterWork(experiment) ? await askToDeleteLaterWork() : seenAtPress
+    const seen = hasLaterWork(experiment) ? await askToDeleteLaterWork(experimentId) : seenAtPress
     return seen !== undefined && cleanUpExperiment(experiment, project, seen)
   })
 }
@@ -40,18 +40,6 @@ const hasLaterWork = ({ candidates, crown }: Experiment): boolean =>
       !isRemoved(candidate) &&
       (getThread(candidate.threadId)?.lastTurnEndedAt ?? '') > (crown?.createdAt ?? ''),
   )
-
-/** Returns what the user saw when they agreed, or undefined if they didn't. */
-async function askToDeleteLaterWork(): Promise<Seen | undefined> {
-  const isConfirmed = await askToConfirm({
-    title: t('Remove the remaining worktrees?'),
-    body: t(
-      "An agent has worked in one of them since the winner was chosen. Anything that isn't merged will be deleted.",
-    ),
-    confirmLabel: t('Remove'),
-  })
-  return isConfirmed ? seenNow() : undefined
-}
 
 /**
  * Removes the experiment's worktrees, except for those whose agents somebody has written to since the user

@@ -62,8 +62,9 @@ async function openPullRequest(experiment: Experiment, project: Project, candida
   const writeAny = () =>
     generatePrSummaryWithFallback({
       ...writersOf({ project, projectLocation: project.location, worktreePath: candidate.worktreePath }),
-      ...branches,
+      projectLocation: project.location,
       language: writer.language,
+      invoke: (request) => callHost('generatePrSummary', { ...request, ...branches }),
     })
   const summary = await callHost('generatePrSummary', { ...branches, ...writer })
     .catch(writeAny)

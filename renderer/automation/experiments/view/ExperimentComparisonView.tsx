@@ -1,12 +1,10 @@
 import { CircleCheck, TriangleAlert } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useRef } from 'react'
 import type { Experiment } from '../../../contracts/records/automation/experiment.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
-import { isCutShort } from '../../../contracts/records/threads/thread.ts'
 import { isActiveThreadStatus } from '../../../contracts/records/threads/threadStatus.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { CenteredLoader } from '../../../frame/controls/CenteredLoader.tsx'
-import { ConfirmDialog } from '../../../frame/controls/ConfirmDialog.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { ContentSurface } from '../../../shell/frame/ContentSurface.tsx'
 import { HomeView } from '../../../shell/home/HomeView.tsx'
@@ -15,6 +13,7 @@ import { useProjectAgentStatuses } from '../../../state/selectors/agentStatuses.
 import { useProject, useThread, getThread, threadsById } from '../../../state/selectors/records.ts'
 import { useThreadLiveWorkflowStore } from '../../../threads/workflows/useThreadLiveWorkflowStore.ts'
 import { useExperimentsStore } from '../../../state/app/useExperimentsStore.ts'
+import { askToMergeWinner } from '../askToMergeWinner.tsx'
 import { useExperimentAuthorityStatus } from '../authorityStatus.ts'
 import { candidateName, type CandidateName, fullName } from '../candidateNames.ts'
 import { candidateIds, patchThreads } from '../candidateThreads.ts'
@@ -24,7 +23,6 @@ import { createExperimentPr } from '../createExperimentPr.ts'
 import { crownExperimentCandidate } from '../crownExperimentCandidate.ts'
 import { isJudgeEligibleAgent } from '../judgeExperiment.ts'
 import { mergeExperimentWinner } from '../mergeExperimentWinner.ts'
-import { EndingPrograms } from './EndingPrograms.tsx'
 import { ExperimentCandidateRow } from './ExperimentCandidateRow.tsx'
 import { ExperimentHeader } from './ExperimentHeader.tsx'
 import { ExperimentJudgeDialog } from './ExperimentJudgeDialog.tsx'
@@ -50,7 +48,6 @@ function Comparison({ experiment, project }: { experiment: Experiment; project: 
   const judges = agents.filter((agent) => isJudgeEligibleAgent(agent, disabledAgents))
   const { operation, run } = useOperation(id)
   const judge = useExperimentJudge(experiment, judges, agents, run)
-  const [isAskingToMerge, setAskingToMerge] = useState(false)
   const isActive = useHasActiveCandidate(experiment)
   const winnerThread = useThread(experiment.winnerThreadId)
   const section = useRef<HTMLElement>(null)
@@ -63,7 +60,11 @@ function Comparison({ experiment, project }: { experiment: Experiment; project: 
   // A merge removes the worktrees itself at its end, so don't offer the user to remove them while it runs.
   const isCleanupIncomplete = isDecided && operation !== 'merge' && !candidates.every(isRemoved)
   const crowned = candidates.find(({ threadId }) => threadId === crown?.threadId)
-  const crownedThread = useThread(crown?.threadId)
+
+  async function askToMerge() {
+    const label = crowned && fullName(candidateName(crowned, agents))
+    if (await askToMergeWinner(experiment, label)) run('merge', () => mergeExperimentWinner(id))
+  }
 
   useEffect(() => {
     for (const candidate of candidates)
@@ -118,7 +119,7 @@ function Comparison({ experiment, project }: { experiment: Experiment; project: 
                 isActive={isActive}
                 onCrown={() => run('crown', () => crownExperimentCandidate(id, candidate.threadId))}
                 onCreatePr={() => run('pr', () => createExperimentPr(id, candidate.threadId))}
-                onMerge={() => setAskingToMerge(true)}
+                onMerge={() => void askToMerge()}
               />
             ))}
           </ContentSurface>
@@ -126,41 +127,6 @@ function Comparison({ experiment, project }: { experiment: Experiment; project: 
         </div>
       </div>
 
-      <ConfirmDialog
-        isOpen={isAskingToMerge}
-        title={t('Merge the winner?')}
-        status="warning"
-        confirmVariant={candidates.length > 1 ? 'danger' : 'primary'}
-        confirmLabel={t('Merge')}
-        body={
-          <div className="flex flex-col gap-2">
-            <p>
-              {crowned
-                ? t('The work of {crownedLabel} will be committed and merged into {mergeTarget}.', {
-                    crownedLabel: fullName(candidateName(crowned, agents)),
-                    mergeTarget: baseBranch,
-                  })
-                : t("The winner's work will be committed and merged into {mergeTarget}.", {
-                    mergeTarget: baseBranch,
-                  })}
-            </p>
-            {isCutShort(crownedThread) && <p>{t('Its agent was stopped before it finished.')}</p>}
-            {candidates.length > 1 && (
-              <p>
-                {t(
-                  "The other candidates' worktrees will be removed with their changes. Their conversations are kept.",
-                )}
-              </p>
-            )}
-            <EndingPrograms candidates={candidates} />
-          </div>
-        }
-        onClose={() => setAskingToMerge(false)}
-        onConfirm={() => {
-          setAskingToMerge(false)
-          run('merge', () => mergeExperimentWinner(id))
-        }}
-      />
       {judge.choice && (
         <ExperimentJudgeDialog
           judges={judges}

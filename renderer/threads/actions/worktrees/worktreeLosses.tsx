@@ -59,8 +59,10 @@ export type LossSearch = {
 
 let searches = 0
 
-export function searchForLosses(worktrees: readonly ProjectLocation[]): LossSearch {
-  const found = Promise.all(worktrees.map(findLosses)).then((all): Losses => {
+/** `merged` is the worktree whose changes will be committed and merged before it is deleted, if there is one. */
+export function searchForLosses(worktrees: readonly ProjectLocation[], merged?: ProjectLocation): LossSearch {
+  const findIn = (worktree: ProjectLocation) => findLosses(worktree, worktree === merged)
+  const found = Promise.all(worktrees.map(findIn)).then((all): Losses => {
     const [failure] = all.flatMap((losses) => losses.failure ?? [])
     // Show the worktree with each file, because several worktrees may have files with the same path.
     const places = worktrees.map((worktree) =>
@@ -185,7 +187,7 @@ export const branchStays = () => t('A branch is kept if its commits exist nowher
  */
 const COPIED: readonly OnlyHere['kind'][] = ['changes', 'worktrees']
 
-async function findLosses(projectLocation: ProjectLocation): Promise<Losses> {
+async function findLosses(projectLocation: ProjectLocation, isMerged: boolean): Promise<Losses> {
   const programs = await listFolderPrograms(projectLocation)
   const nothing = { changes: [], repositories: [], ignored: [], isCopied: true, programs }
   try {
@@ -196,12 +198,22 @@ async function findLosses(projectLocation: ProjectLocation): Promise<Losses> {
     const rest = { ignored, programs, ...(lost && { lost }) }
     if (!onlyHere) {
       const { staged, unstaged } = await callHost('getGitStatus', { projectLocation })
-      const changes = new Set([...[...staged, ...unstaged].map(({ path }) => path), ...changesOutside])
+      const inside = isMerged ? [] : [...staged, ...unstaged].map(({ path }) => path)
+      const changes = new Set([...inside, ...changesOutside])
       return { ...rest, changes: [...changes], repositories, isCopied: false }
     }
     const pathsOf = (areCopied: boolean) =>
       onlyHere.flatMap(({ kind, paths }) => (COPIED.includes(kind) === areCopied ? paths : []))
-    return { ...rest, changes: pathsOf(true), repositories: pathsOf(false), isCopied: true }
+    // The commit contains all changes in the project's folder, which may be a part of the worktree.
+    const committed = onlyHere.flatMap(({ kind, paths }) => (isMerged && kind === 'changes' ? paths : []))
+    const isLeft = (path: string) => !committed.includes(path) || changesOutside.includes(path)
+    return {
+      ...rest,
+      ...(lost && { lost: lost.filter(isLeft) }),
+      changes: pathsOf(true).filter(isLeft),
+      repositories: pathsOf(false),
+      isCopied: true,
+    }
   } catch (error) {
     // If the host can't be reached, don't assume that nothing would be lost: the request to delete may reach
     // it a moment later.
