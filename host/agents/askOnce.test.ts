@@ -11,18 +11,20 @@ import { ownPlace } from '../trust/trustedPlace.ts'
 
 const host = { appVersion: '0', dataDir: testFolder().path }
 
-it.each<[ScriptStep, string]>([
+it.each<[ScriptStep, string, number?]>([
   [{ fail: 'The model is on holiday.' }, 'The model is on holiday.'],
   [{ crash: 3 }, 'Practice agent ended unexpectedly (exit code 3).'],
+  [{ silence: true }, 'The agent did not answer in time.', 500],
 ])(
   'a one-off task fails with the reason if the agent does this instead of answering: %j',
-  async (step, message) => {
+  async (step, message, limitMs) => {
     const errand = {
       definition: { ...practiceAgent(), withoutTools: {} },
       config: { model: 'quick' },
       prompt: script(step),
       host,
       signal: new AbortController().signal,
+      ...(limitMs && { limitMs }),
     }
     await expect(askOnce(errand)).rejects.toMatchObject({ name: 'HostError', message })
   },

@@ -3,6 +3,7 @@ import { discardFolder } from '../discardFolder.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
+import { withTimeLimit } from '../withTimeLimit.ts'
 import { agentRefusal } from './agentErrorMessage.ts'
 import { type AgentSession, startAgentSession } from './agentSession.ts'
 import type { AgentDefinition, WithoutTools } from './agentTable.ts'
@@ -42,12 +43,15 @@ export async function askOnce(options: Errand & { limitMs?: number }): Promise<s
     const message = `${definition.label} can't write text in the background because its tools can't be turned off.`
     throw new HostError(422, 'one_shot_unsupported', message)
   }
-  const errand = { ...options, signal: AbortSignal.any([options.signal, AbortSignal.timeout(limitMs)]) }
+  const errand = { ...options, signal: withTimeLimit(options.signal, limitMs) }
   try {
     const lent = withoutTools.besideThread && findLentProgram(definition)
     const answer = lent && (await askBesideThread(errand, withoutTools, lent))
     return answer ?? (await askAlone(errand, withoutTools))
   } catch (error) {
+    // The error itself may only say that an operation was aborted.
+    if ((errand.signal.reason as Error | undefined)?.name === 'TimeoutError')
+      throw new HostError(504, 'agent_silent', 'The agent did not answer in time.')
     throw agentRefusal(definition, error)
   }
 }

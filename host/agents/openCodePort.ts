@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import type { SessionInfo, Usage } from '@agentclientprotocol/sdk/unstable'
 import * as z from 'zod'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import { withTimeLimit } from '../withTimeLimit.ts'
 
 /**
  * The credentials for the port that OpenCode always opens, by default without a password. Anyone who can use
@@ -56,7 +57,7 @@ export async function tellOpenCode(
   ended: AbortSignal,
 ): Promise<void> {
   const parts = texts.map((text) => ({ type: 'text', text, synthetic: true }))
-  const signal = AbortSignal.any([ended, AbortSignal.timeout(TELL_LIMIT_MS)])
+  const signal = withTimeLimit(ended, TELL_LIMIT_MS)
   const body = { noReply: true, parts }
   const answer = await askOpenCode(port, `/session/${sessionId}/message`, {
     query: { directory },
@@ -118,7 +119,7 @@ export function countOpenCodeTurns(
   ended: AbortSignal,
 ): () => Promise<CountedTurn | undefined> {
   async function readSum() {
-    const signal = AbortSignal.any([ended, AbortSignal.timeout(COUNT_LIMIT_MS)])
+    const signal = withTimeLimit(ended, COUNT_LIMIT_MS)
     const read = async (path: string): Promise<unknown> =>
       (await askOpenCode(port, path, { query: { directory }, signal })).json()
     const path = `/session/${sessionId}`

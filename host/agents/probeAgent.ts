@@ -8,6 +8,7 @@ import type { AgentDefinition } from './agentTable.ts'
 import { describeCapabilities, learnCapabilities } from './capabilities.ts'
 import { describeSignIn } from './signInMethods.ts'
 import { makeTaskFolder } from './taskFolders.ts'
+import { withTimeLimit } from '../withTimeLimit.ts'
 
 /** What a session reports about its agent. */
 export type SessionFacts = Pick<AgentSession, 'about' | 'choices' | 'commands' | 'isAsOffered' | 'signIn'>
@@ -29,7 +30,7 @@ export async function probeAgent(
       cwd,
       mcpServers: [],
       appVersion: host.appVersion,
-      signal: AbortSignal.any([signal, AbortSignal.timeout(ANSWER_LIMIT_MS)]),
+      signal: withTimeLimit(signal, ANSWER_LIMIT_MS),
       listener: {
         onUpdate: silent,
         onOptionsChanged: silent,

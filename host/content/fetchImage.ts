@@ -1,6 +1,7 @@
 import { HostError } from '../http/hostError.ts'
 import { askPublicSite } from './askPublicSite.ts'
 import { NotPublicError } from './publicAddresses.ts'
+import { withTimeLimit } from '../withTimeLimit.ts'
 
 const MAX_BYTES = 20 * 1024 * 1024
 const TIME_LIMIT_MS = 20_000
@@ -14,7 +15,7 @@ export async function fetchImage(
   { url, isOwnNetwork }: { url: string; isOwnNetwork?: boolean | undefined },
   gone: AbortSignal,
 ): Promise<{ dataUrl: string }> {
-  const signal = AbortSignal.any([gone, AbortSignal.timeout(TIME_LIMIT_MS)])
+  const signal = withTimeLimit(gone, TIME_LIMIT_MS)
   const headers = { accept: 'image/*', 'user-agent': 'Quorvane (image)' }
   try {
     const response = await askPublicSite(url, { headers, signal, isKnownSite: isOwnNetwork })

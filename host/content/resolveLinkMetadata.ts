@@ -2,6 +2,7 @@ import type { IncomingMessage } from 'node:http'
 import { Parser } from 'htmlparser2'
 import { askPublicSite } from './askPublicSite.ts'
 import { isPublicAddress } from './publicAddresses.ts'
+import { withTimeLimit } from '../withTimeLimit.ts'
 
 type LinkMetadata = { title: string | null; description: string | null }
 
@@ -18,7 +19,7 @@ export async function resolveLinkMetadata(
   gone: AbortSignal,
   mayConnect = isPublicAddress,
 ): Promise<LinkMetadata> {
-  const signal = AbortSignal.any([gone, AbortSignal.timeout(TIME_LIMIT_MS)])
+  const signal = withTimeLimit(gone, TIME_LIMIT_MS)
   const headers = { accept: 'text/html', 'user-agent': 'Quorvane (link preview)' }
   try {
     const response = await askPublicSite(address, { headers, signal, mayConnect })

@@ -5,6 +5,7 @@ import type { HostContext } from '../hostContext.ts'
 import type { Delegation } from './delegation.ts'
 import { isReadingTool } from './readingTools.ts'
 import { removeRoutingOverride, setRoutingOverride } from './routingOverrides.ts'
+import { withTimeLimit } from '../withTimeLimit.ts'
 
 /** Agents give up on a tool call after a minute, so a call that waits for a task must return earlier. */
 const MAX_WAIT_SECONDS = 50
@@ -63,8 +64,7 @@ export function crossagentTools(
     'wait_for_agent',
     `Waits until a run has ended and answers its result. After ${MAX_WAIT_SECONDS} seconds it answers "running": call it again.`,
     { run_id },
-    (lead, input) =>
-      lead.wait(input.run_id, AbortSignal.any([gone, AbortSignal.timeout(MAX_WAIT_SECONDS * 1000)])),
+    (lead, input) => lead.wait(input.run_id, withTimeLimit(gone, MAX_WAIT_SECONDS * 1000)),
   )
   tool('get_status', 'Tells how a run stands, without waiting.', { run_id }, (lead, input) =>
     lead.status(input.run_id),

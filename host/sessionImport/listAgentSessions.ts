@@ -6,6 +6,7 @@ import type { AgentDefinition } from '../agents/agentTable.ts'
 import { listOpenCodeSessions } from '../agents/openCodePort.ts'
 import { freePort } from '../ports/freePort.ts'
 import { ownPlace, type Place } from '../trust/trustedPlace.ts'
+import { withTimeLimit } from '../withTimeLimit.ts'
 
 const LIMIT_MS = 30_000
 const MAX_SESSIONS = 2000
@@ -24,7 +25,7 @@ export async function listAgentSessions(
   appVersion: string,
   closing: AbortSignal,
 ): Promise<{ sessions: SessionInfo[]; isWhole: boolean }> {
-  const signal = AbortSignal.any([closing, AbortSignal.timeout(LIMIT_MS)])
+  const signal = withTimeLimit(closing, LIMIT_MS)
   const port = definition.asksOnPort && (await freePort())
   const { agent, about, stop } = await startAgentProcess({
     definition: port ? { ...definition, args: [...definition.args, '--port', String(port)] } : definition,

@@ -6,6 +6,7 @@ import type { MarketplaceSkill } from '../../renderer/contracts/records/extensio
 import { isInside } from '../files/projectPath.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { importSkills, type SkillImport } from './changeSkills.ts'
+import { withTimeLimit } from '../withTimeLimit.ts'
 
 /*
  * The catalogue of skills.sh, used in the same way and with the same environment variables as by its own
@@ -90,7 +91,7 @@ const folderName = (name: string) =>
     .replace(/^-|-$/g, '')
 
 async function ask<Answer>(address: string, schema: z.ZodType<Answer>, gone: AbortSignal): Promise<Answer> {
-  const signal = AbortSignal.any([gone, AbortSignal.timeout(TIME_LIMIT_MS)])
+  const signal = withTimeLimit(gone, TIME_LIMIT_MS)
   let text = ''
   try {
     const response = await fetch(address, { signal })

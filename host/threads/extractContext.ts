@@ -8,6 +8,7 @@ import { HostError } from '../http/hostError.ts'
 import { trustedPlace } from '../trust/trustedPlace.ts'
 import { requireThread } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
+import { withTimeLimit } from '../withTimeLimit.ts'
 
 const LOAD_LIMIT_MS = 60_000
 const MAX_LENGTH = 200_000
@@ -39,7 +40,7 @@ export async function extractContext(
     mcpServers: [],
     runsNoCommands: true,
     appVersion: host.appVersion,
-    signal: AbortSignal.any([signal, AbortSignal.timeout(LOAD_LIMIT_MS)]),
+    signal: withTimeLimit(signal, LOAD_LIMIT_MS),
     listener: {
       onReplay(update, subSessionId) {
         // Messages to and from sub-agents aren't part of the conversation.

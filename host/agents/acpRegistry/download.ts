@@ -1,5 +1,6 @@
 import { HostError } from '../../http/hostError.ts'
 import { whyUnreached } from '../../proxy/whyUnreached.ts'
+import { withTimeLimit } from '../../withTimeLimit.ts'
 
 type Limits = { maxBytes: number; timeoutMs: number; signal: AbortSignal }
 
@@ -12,7 +13,7 @@ const MAX_REDIRECTS = 5
 export async function download(address: string, { maxBytes, timeoutMs, signal }: Limits): Promise<Buffer> {
   const { host } = new URL(address)
   try {
-    const response = await follow(new URL(address), AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]))
+    const response = await follow(new URL(address), withTimeLimit(signal, timeoutMs))
     if (!response.ok || !response.body) throw failure(`${host} answered with status ${response.status}.`)
     const chunks: Uint8Array[] = []
     let length = 0

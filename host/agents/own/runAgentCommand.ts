@@ -5,6 +5,7 @@ import { endGroup, endWithHost, OWN_GROUP } from '../../processGroup.ts'
 import { spawnProgram } from '../../spawnProgram.ts'
 import { userEnvironment } from '../../terminals/userEnvironment.ts'
 import type { AgentDefinition } from '../agentTable.ts'
+import { withTimeLimit } from '../../withTimeLimit.ts'
 
 const LIMIT_MS = 5 * 60_000
 const KEPT_OUTPUT_LENGTH = 4000
@@ -20,7 +21,7 @@ export async function runAgentCommand(
   /** Secrets, which are passed on stdin because other users of the machine can see a command's arguments. */
   input?: string,
 ): Promise<void> {
-  const signal = AbortSignal.any([gone, AbortSignal.timeout(LIMIT_MS)])
+  const signal = withTimeLimit(gone, LIMIT_MS)
   signal.throwIfAborted()
   const child = spawnProgram(command, args, {
     cwd: homedir(),
