@@ -151,6 +151,20 @@ it('keeps stashed changes if a local symlink conflicts with a pulled file', asyn
   expect(folder.git('status', '--porcelain')).toBe('')
 })
 
+it.each([
+  ['file that has replaced a tracked file', 'data', 'data'],
+  ['folder that has replaced a tracked file', 'data', 'data/notes'],
+  ['file that has replaced a folder with tracked files', 'data/notes', 'data'],
+])('stashes and restores an ignored %s', async (_what, tracked, ignored) => {
+  const folder = testRepository({ [tracked]: 'old', a: '1' })
+  folder.git('rm', '--quiet', tracked)
+  folder.write({ '.gitignore': 'data\n', [ignored]: 'mine' })
+  const stash = await stashChanges(folder.path, 'Changes before a pull')
+  expect(folder.read(tracked)).toBe('old')
+  await unstashChanges(folder.path, stash!)
+  expect(folder.read(ignored)).toBe('mine')
+})
+
 it('moves changes outside a sparse checkout to a new worktree', async () => {
   const folder = testRepository({ 'in/a': '1', 'out/b': '1', 'out/c': '1' })
   folder.git('sparse-checkout', 'set', 'in')
