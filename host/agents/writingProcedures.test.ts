@@ -5,7 +5,7 @@ import type { HostContext } from '../hostContext.ts'
 import type { AgentRegistry } from './agentRegistry.ts'
 import { createWritingProcedures } from './writingProcedures.ts'
 
-it('cancelling a commit message ends the agent that writes it', async () => {
+it.each(['generateCommitMessage', 'generatePrSummary'])('cancelling %s ends the agent', async (name) => {
   const { location: projectLocation, path, read, write } = testRepository({ a: '1' })
   write({ a: '2' })
   const args = ['-c', 'echo $$ > "$0"; exec sleep 60', `${path}/pid`]
@@ -19,9 +19,9 @@ it('cancelling a commit message ends the agent that writes it', async () => {
     host as unknown as HostContext,
     agents as unknown as AgentRegistry,
   )
-  const call = async (name: string, payload: object) =>
+  const call = async (procedure: string, payload: object) =>
     procedures
-      .find((row) => row.name === name)!
+      .find((row) => row.name === procedure)!
       .handle(
         { projectLocation, requestId: 'r', ...payload },
         {
@@ -29,10 +29,11 @@ it('cancelling a commit message ends the agent that writes it', async () => {
           signal: new AbortController().signal,
         },
       )
-  const written = call('generateCommitMessage', { agentKind: 'slow', selection: { model: 'm' } })
+  const branches = { branch: 'main', baseBranch: 'main' }
+  const written = call(name, { agentKind: 'slow', selection: { model: 'm' }, ...branches })
   const refused = expect(written).rejects.toThrow()
   await expect.poll(() => Number(read('pid'))).toBeGreaterThan(0)
-  await call('cancelCommitMessage', {})
+  await call('cancelWriting', {})
   await refused
   expect(() => process.kill(Number(read('pid')), 0)).toThrow('ESRCH')
 })

@@ -27,6 +27,21 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
   const running = new Map<string, AbortController>()
   type Writer = Pick<ProcedurePayload<'generateTitle'>, 'agentKind' | 'selection' | 'language'>
 
+  /** Does the work of a request that `cancelWriting` can end. */
+  async function untilCancelled<Result>(
+    { requestId = randomUUID() }: { requestId?: string | undefined },
+    call: ProcedureCall,
+    work: (call: ProcedureCall) => Promise<Result>,
+  ): Promise<Result> {
+    const cancelled = new AbortController()
+    running.set(requestId, cancelled)
+    try {
+      return await work({ ...call, signal: AbortSignal.any([call.signal, cancelled.signal]) })
+    } finally {
+      running.delete(requestId)
+    }
+  }
+
   async function write(
     { agentKind, selection, language = 'English' }: Writer,
     { signal }: Pick<ProcedureCall, 'signal'>,
@@ -34,6 +49,8 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
     material: string,
     yields = false,
   ): Promise<string> {
+    // The user may have stopped the request while the host was reading the changes.
+    signal.throwIfAborted()
     const definition = agents.require(agentKind, selection)
     const prompt = `${task} Write in ${language}. Answer with nothing else: no quotes, no explanation, no code fence.\n\n${material}`
     requireRoomFor(host, 'maxActiveGenerationHelpers', writing)
@@ -51,54 +68,50 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
       const title = await write(request, call, task, request.prompt.slice(0, 8000), true)
       return { title: plainTitle(title).slice(0, 80) }
     }),
-    procedure('generateCommitMessage', async (request, call) => {
-      const folder = locationHostPath(request.projectLocation)
-      await requireKnownFolder(host, call.session, folder)
-      if (request.isForCommit) await inCheckoutQueue(folder, () => refuseOpenConflicts(folder))
-      const { contentsOf } = request
-      const contents =
-        contentsOf &&
-        (await inCheckoutQueue(folder, async () =>
-          (await unfinishedCommand(folder))
-            ? undefined
-            : freezeContents(folder, { addAll: true, ...contentsOf }),
-        ))
-      const changes = await describeChanges(folder, contents)
-      const task =
-        'Write a git commit message for the change below: one line of at most 72 characters that says what it does, and, only when the reason is not plain, an empty line and a few more.'
-      const { requestId = randomUUID() } = request
-      const cancelled = new AbortController()
-      running.set(requestId, cancelled)
-      const signal = AbortSignal.any([call.signal, cancelled.signal])
-      try {
+    procedure('generateCommitMessage', (request, call) =>
+      untilCancelled(request, call, async ({ session, signal }) => {
+        const folder = locationHostPath(request.projectLocation)
+        await requireKnownFolder(host, session, folder)
+        if (request.isForCommit) await inCheckoutQueue(folder, () => refuseOpenConflicts(folder))
+        const { contentsOf } = request
+        const contents =
+          contentsOf &&
+          (await inCheckoutQueue(folder, async () =>
+            (await unfinishedCommand(folder))
+              ? undefined
+              : freezeContents(folder, { addAll: true, ...contentsOf }),
+          ))
+        const changes = await describeChanges(folder, contents)
+        const task =
+          'Write a git commit message for the change below: one line of at most 72 characters that says what it does, and, only when the reason is not plain, an empty line and a few more.'
         const message = await write(request, { signal }, task, changes.slice(0, MAX_DIFF_LENGTH))
         return { message, ...(contents && { contents: formatContents(contents) }) }
-      } finally {
-        running.delete(requestId)
-      }
-    }),
-    procedure('cancelCommitMessage', ({ requestId }) => running.get(requestId)?.abort()),
-    procedure('generatePrSummary', async (request, call) => {
-      const folder = locationHostPath(request.projectLocation)
-      await requireKnownFolder(host, call.session, folder)
-      const { branch, baseBranch } = request
-      for (const name of [branch, baseBranch]) {
-        if (name.startsWith('-')) throw new HostError(400, 'invalid_branch', `"${name}" is no branch.`)
-      }
-      // Compare with the base branch on the remotes. The user's local copy of that branch, or the one in
-      // their fork, may be missing or weeks old. Everything that others have merged since then would seem to
-      // be part of the change.
-      const remoteBases = await findPullRequestBases(folder, baseBranch, branch)
-      const bases = remoteBases.length > 0 ? remoteBases : [baseBranch]
-      const commits = await git(folder, ['log', '--format=%s%n%b', branch, '--not', ...bases, '--'])
-      const start = (await git(folder, ['merge-base', branch, ...bases])).trim()
-      const changes = await git(folder, [...DIFF, start, branch, '--'])
-      const task =
-        'Write the text of a pull request for the change below: a title in the first line, an empty line, then a short description in Markdown of what changes and why.'
-      const text = await write(request, call, task, `${commits}\n\n${changes}`.slice(0, MAX_DIFF_LENGTH))
-      const [title = '', ...description] = text.split('\n')
-      return { title: title.replace(/^#+\s*/, ''), description: description.join('\n').trim() }
-    }),
+      }),
+    ),
+    procedure('generatePrSummary', (request, call) =>
+      untilCancelled(request, call, async ({ session, signal }) => {
+        const folder = locationHostPath(request.projectLocation)
+        await requireKnownFolder(host, session, folder)
+        const { branch, baseBranch } = request
+        for (const name of [branch, baseBranch]) {
+          if (name.startsWith('-')) throw new HostError(400, 'invalid_branch', `"${name}" is no branch.`)
+        }
+        // Compare with the base branch on the remotes. The user's local copy of that branch, or the one in
+        // their fork, may be missing or weeks old. Everything that others have merged since then would seem
+        // to be part of the change.
+        const remoteBases = await findPullRequestBases(folder, baseBranch, branch)
+        const bases = remoteBases.length > 0 ? remoteBases : [baseBranch]
+        const commits = await git(folder, ['log', '--format=%s%n%b', branch, '--not', ...bases, '--'])
+        const start = (await git(folder, ['merge-base', branch, ...bases])).trim()
+        const changes = await git(folder, [...DIFF, start, branch, '--'])
+        const task =
+          'Write the text of a pull request for the change below: a title in the first line, an empty line, then a short description in Markdown of what changes and why.'
+        const material = `${commits}\n\n${changes}`.slice(0, MAX_DIFF_LENGTH)
+        const [title = '', ...description] = (await write(request, { signal }, task, material)).split('\n')
+        return { title: title.replace(/^#+\s*/, ''), description: description.join('\n').trim() }
+      }),
+    ),
+    procedure('cancelWriting', ({ requestId }) => running.get(requestId)?.abort()),
   ]
 }
 

@@ -79,6 +79,8 @@ export type GitReviewPanelState = {
   isPullingFromSource: boolean
   isAbortingMerge: boolean
   isCreatingPr: boolean
+  /** Whether an agent takes so long to write a text that the panel offers to stop it. */
+  offersToStop: boolean
   /**
    * The running action, which locks the checkout: neither git review nor the sidebar can start another one.
    */
@@ -109,6 +111,7 @@ export const DEFAULT_GIT_REVIEW_PANEL_STATE: GitReviewPanelState = Object.freeze
   isPullingFromSource: false,
   isAbortingMerge: false,
   isCreatingPr: false,
+  offersToStop: false,
   actionPhase: null,
   pullStashCommit: null,
 })

@@ -1,4 +1,4 @@
-import { beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { useAgentDiscoveryStore } from '../../agents/statuses/useAgentDiscoveryStore.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
@@ -267,20 +267,36 @@ it.each([
   if (!refused) expect(callHost).toHaveBeenLastCalledWith('openExternal', 'https://github.com/o/r/commit/abc')
 })
 
-it('commits nothing if the user stops the agent that writes the message', async () => {
-  useAgentDiscoveryStore.setState({ agentStatuses: [writer, { ...writer, kind: 'other' }] })
-  patchPanel(review, { commitMessage: '' })
-  hostAnswers((name) => (name === WRITE ? new Promise(() => undefined) : { ...testStatus(), statuses: {} }))
-  const committed = commit(review, { pushAfter: false })
-  await vi.waitFor(() => expect(called()).toContain(WRITE))
-  stopWriting(review)
-  await committed
-  expect(changed()).toEqual([WRITE, 'cancelCommitMessage'])
-  const [asked, cancelled] = changes().map(([, payload]) => payload)
-  expect(asked).toMatchObject({ requestId: (cancelled as { requestId: string }).requestId })
-  expect(danger).not.toHaveBeenCalled()
-  expect(panel()).toMatchObject({ isGenerating: false, isCommitting: false, actionPhase: null })
-})
+it.each([
+  ['commit', WRITE, () => commit(review, { pushAfter: false })],
+  [
+    'pull request',
+    'generatePrSummary',
+    () =>
+      createPullRequest(review, { prKey: '/w', branch: 'fix', sourceBranch: 'main', defaultTarget: 'main' }),
+  ],
+])(
+  'offers to stop an agent that takes long to write the text of a %s, which is then not created',
+  async (_name, write, create) => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    useAgentDiscoveryStore.setState({ agentStatuses: [writer, { ...writer, kind: 'other' }] })
+    patchPanel(review, { commitMessage: '' })
+    hostAnswers((name) => (name === write ? new Promise(() => undefined) : { ...testStatus(), statuses: {} }))
+    const created = create()
+    await vi.advanceTimersByTimeAsync(9999)
+    expect(panel().offersToStop).toBe(false)
+    await vi.advanceTimersByTimeAsync(1)
+    expect(panel().offersToStop).toBe(true)
+    stopWriting(review)
+    await created
+    expect(changed()).toEqual([write, 'cancelWriting'])
+    const [asked, cancelled] = changes().map(([, payload]) => payload)
+    expect(asked).toMatchObject({ requestId: (cancelled as { requestId: string }).requestId })
+    expect(danger).not.toHaveBeenCalled()
+    expect(panel()).toEqual(DEFAULT_GIT_REVIEW_PANEL_STATE)
+  },
+)
 
 it("lets an agent write the title of a pull request, but keeps the user's description", async () => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })

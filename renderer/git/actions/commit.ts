@@ -4,8 +4,8 @@ import {
 } from '../../agents/statuses/hostAgentStatuses.ts'
 import { agentsAllowedToRead, readerOf } from '../../contracts/records/agents/agentsAllowedToRead.ts'
 import type { ProcedurePayload } from '../../contracts/procedures/catalogue.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
-import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { readSharedSettings } from '../../contracts/settings/sharedSettingsStore.ts'
 import {
@@ -31,6 +31,7 @@ import {
   commitGenCandidates,
   generateCommitMessageWithFallback,
   getCommitGenSettings,
+  NothingWritten,
 } from '../agents/commitGen.ts'
 import { recordAiUsageEvent } from '../agents/usageEvents.ts'
 import { rereadGitStatus } from '../rereadGitStatus.ts'
@@ -48,7 +49,7 @@ import { isOfOpenConflicts, settleOpenConflicts, notifyOpenConflicts } from './o
 import { type ActionPhaseHandle, patchPanel, withActionPhase } from './runPanelAction.ts'
 import { needsPush, push } from './sync.ts'
 import { notifyCommitted, type WrittenCommit } from './notifyCommitted.ts'
-import { untilStopped, WritingStopped } from './stopWriting.ts'
+import { showWritingFailure, untilStopped, WritingStopped } from './stopWriting.ts'
 import { prepareGitEvent } from './trackGitEvents.ts'
 import { whileWriting } from './whileWriting.ts'
 
@@ -135,9 +136,7 @@ export function generateMessage(review: ReviewTarget): Promise<void> {
       model_family: analyticsModelFamily(model),
       provider: analyticsProviderKind(provider),
     }))
-  }).catch((error: unknown) => {
-    if (!(error instanceof WritingStopped)) showFailure(error)
-  })
+  }).catch((error: unknown) => showWritingFailure(error, t('git.generateMessage.failed')))
 }
 
 /**
@@ -314,21 +313,13 @@ function fillMessage(
   options: Pick<ProcedurePayload<'generateCommitMessage'>, 'isForCommit' | 'contentsOf'> = {},
 ) {
   return withFlag('isGenerating', async () => {
-    const { message, contents, ...writer } = await untilStopped(review, (signal) =>
+    const { message, contents, ...writer } = await untilStopped(review, (askWriter) =>
       generateCommitMessageWithFallback({
         ...writersOf(review),
         projectLocation: review.projectLocation,
         language: textLanguage(),
-        async invoke(request) {
-          signal.throwIfAborted() // Don't start the next agent.
-          const { projectLocation } = review
-          const requestId = crypto.randomUUID()
-          const cancel = () => ignoreFailure(callHost('cancelCommitMessage', { projectLocation, requestId }))
-          signal.addEventListener('abort', cancel)
-          return callHost('generateCommitMessage', { ...request, ...options, requestId }).finally(() =>
-            signal.removeEventListener('abort', cancel),
-          )
-        },
+        invoke: (request) =>
+          askWriter((requestId) => callHost('generateCommitMessage', { ...request, ...options, requestId })),
       }),
     )
     patchPanel(review, { commitMessage: message, commitGen: { text: message, ...writer } })
@@ -345,26 +336,33 @@ export function textLanguage(): string | undefined {
  * Returns the agents that may write commit messages and pull requests for this checkout, with the user's
  * settings for that.
  */
-export function writersOf({
-  project,
-  projectLocation,
-  worktreePath,
-}: Pick<ReviewTarget, 'project' | 'projectLocation' | 'worktreePath'>) {
+export function writersOf(review: Checkout) {
+  const { project, projectLocation } = review
   const hostId = projectLocation.remoteServerId ?? project.remoteServerId
   const settings = getCommitGenSettings(projectLocation.kind, settingsOfHost(hostId))
   const agents = selectAgentStatusesForLocation(getHostAgentStatusLists(hostId), projectLocation)
-  const readers = threadsInWorktree(useAppStore.getState().threads, project.id, worktreePath).map(readerOf)
-  return {
-    ...settings,
-    agentStatuses: settings.provider === 'auto' ? agentsAllowedToRead(agents, readers) : agents,
-  }
+  return { ...settings, agentStatuses: agentsAllowedToWrite(review, agents, settings.provider) }
+}
+
+type Checkout = Pick<ReviewTarget, 'project' | 'projectLocation' | 'worktreePath'>
+
+/** Leaves out the agents that `auto` must not choose, because they would send private changes to a company. */
+export function agentsAllowedToWrite(
+  { project, worktreePath }: Pick<Checkout, 'project' | 'worktreePath'>,
+  agents: readonly AgentStatus[],
+  provider: string,
+): readonly AgentStatus[] {
+  if (provider !== 'auto') return agents
+  const threads = threadsInWorktree(useAppStore.getState().threads, project.id, worktreePath)
+  return agentsAllowedToRead(agents, threads.map(readerOf))
 }
 
 class MissingMessage extends Error {}
 const MISSING_MESSAGE = 'commit message'
 
 function showCommitFailure(review: ReviewTarget, error: unknown): void {
-  if (error instanceof WritingStopped) return
+  if (error instanceof WritingStopped || error instanceof NothingWritten)
+    return showWritingFailure(error, t('git.generateMessage.failed'))
   if (error instanceof MissingMessage)
     return closeAfterLeavingThread(showSubjectFailure(MISSING_MESSAGE, t('Commit message is required')))
   if (isOfOpenConflicts(error)) return notifyOpenConflicts(review, error)

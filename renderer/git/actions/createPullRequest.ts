@@ -14,7 +14,7 @@ import { callHost } from '../../runtime/bridge.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { showGitError } from '../gitErrors.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
-import { commitGenCandidates, generatePrSummaryWithFallback } from '../agents/commitGen.ts'
+import { commitGenCandidates, generatePrSummaryWithFallback, NothingWritten } from '../agents/commitGen.ts'
 import { recordAiUsageEvent } from '../agents/usageEvents.ts'
 import type { NewPullRequest } from '../pullRequest/newPullRequest.ts'
 import { getTargetStatus, type Review } from '../reviewTarget.ts'
@@ -22,6 +22,7 @@ import { getGitReviewPanelState, newPullRequestForm } from '../useGitReviewActio
 import { textLanguage, writersOf } from './commit.ts'
 import { offerFormerText } from './offerFormerText.ts'
 import { type ActionPhaseHandle, patchPanel, withActionPhase } from './runPanelAction.ts'
+import { showWritingFailure, untilStopped, WritingStopped } from './stopWriting.ts'
 import { push } from './sync.ts'
 import { whileWriting } from './whileWriting.ts'
 
@@ -35,11 +36,22 @@ export function canWritePrSummary(review: Review): boolean {
 
 /**
  * Opens a pull request. Without a title, an agent writes title and description first, if one can. Typed texts
- * are kept if this fails.
+ * are kept if this fails. Resolves to false if the user has stopped that agent, to write the texts themselves.
  */
-export function createPullRequest(review: Review, wanted: NewPullRequest, isDraft = false): Promise<void> {
+export async function createPullRequest(
+  review: Review,
+  wanted: NewPullRequest,
+  isDraft = false,
+): Promise<boolean> {
   const phase = writesFirst(review, wanted) ? 'generating-pr-summary' : 'creating-pr'
-  return withActionPhase(review, phase, (handle) => openPullRequest(review, wanted, handle, isDraft))
+  let isStopped = false
+  await withActionPhase(review, phase, (handle) =>
+    submit(review, wanted, handle, isDraft).catch((error: unknown) => {
+      isStopped = error instanceof WritingStopped
+      showNotCreated(error)
+    }),
+  )
+  return !isStopped
 }
 
 export function pushAndCreatePullRequest(review: Review, wanted: NewPullRequest): Promise<void> {
@@ -54,57 +66,71 @@ export function pushAndCreatePullRequest(review: Review, wanted: NewPullRequest)
 }
 
 /** Opens a pull request for callers that have already locked the checkout. Never fails. */
-export async function openPullRequest(
+export const openPullRequest = (
+  review: Review,
+  wanted: NewPullRequest,
+  handle: ActionPhaseHandle,
+): Promise<void> => submit(review, wanted, handle).catch(showNotCreated)
+
+async function submit(
   review: Review,
   wanted: NewPullRequest,
   handle: ActionPhaseHandle,
   isDraft = false,
 ): Promise<void> {
   const { branch, prKey, defaultTarget } = wanted
-  await handle
-    .withFlag('isCreatingPr', async () => {
-      const generates = writesFirst(review, wanted)
-      // If the user has typed a description without a title, keep it when the agent writes the title.
-      const typedBody = formOf(review, wanted).prBody.trim()
-      const written = generates
-        ? await whileWriting(review, 'pull-request', () => writeSummary(review, wanted, handle, typedBody))
-        : undefined
-      handle.advance('creating-pr')
-      const { prTitle, prBody, prGen, prTargetBranch } = formOf(review, wanted)
-      const title = prTitle.trim()
-      const created: PrSummary = await callHost('ghCreatePr', {
-        projectLocation: review.projectLocation,
-        branch,
-        baseBranch: prTargetBranch ?? defaultTarget,
-        title: title || branch,
-        body: prBody.trim(),
-        isDraft,
-      })
-      const watch = await enablePrWatchFromDefault({
-        project: review.project,
-        prNumber: created.number,
-        headBranch: branch,
-        worktreePath: review.worktreePath,
-        source: created.source,
-      })
-      patchPanel(review, { createdPrWatch: { prNumber: created.number, watch } })
-      const writer = written ?? (title && title === prGen?.text.trim() ? prGen : undefined)
-      if (writer) recordAiUsageEvent('pr', writer.provider, writer.model)
-      captureProductEvent('git.pr_created', () => ({
-        auto_generated_message: written !== undefined,
-        has_worktree: review.isWorktree,
-        is_draft: isDraft,
-      }))
-      useGitStatusStore.getState().setPrData(prKey, created)
-      review.onRefresh()
-      const typed = written ? typedBody : [title, prBody.trim()].filter(Boolean).join('\n\n')
-      if (typed && onOneLine(created.title) !== onOneLine(title || branch))
-        warnOfExistingPullRequest(created.number, typed)
-      // The next pull request should use the default target branch again, so clear the chosen one.
-      const form = newPullRequestForm(review, wanted)
-      patchPanel(form, { prTitle: '', prBody: '', prGen: null, prTargetBranch: null })
+  await handle.withFlag('isCreatingPr', async () => {
+    const generates = writesFirst(review, wanted)
+    // If the user has typed a description without a title, keep it when the agent writes the title.
+    const typedBody = formOf(review, wanted).prBody.trim()
+    const written = generates
+      ? await whileWriting(review, 'pull-request', () =>
+          writeSummary(review, wanted, handle, typedBody).catch(ignoreNothingWritten),
+        )
+      : undefined
+    handle.advance('creating-pr')
+    const { prTitle, prBody, prGen, prTargetBranch } = formOf(review, wanted)
+    const title = prTitle.trim()
+    const created: PrSummary = await callHost('ghCreatePr', {
+      projectLocation: review.projectLocation,
+      branch,
+      baseBranch: prTargetBranch ?? defaultTarget,
+      title: title || branch,
+      body: prBody.trim(),
+      isDraft,
     })
-    .catch(showFailure)
+    const watch = await enablePrWatchFromDefault({
+      project: review.project,
+      prNumber: created.number,
+      headBranch: branch,
+      worktreePath: review.worktreePath,
+      source: created.source,
+    })
+    patchPanel(review, { createdPrWatch: { prNumber: created.number, watch } })
+    const writer = written ?? (title && title === prGen?.text.trim() ? prGen : undefined)
+    if (writer) recordAiUsageEvent('pr', writer.provider, writer.model)
+    captureProductEvent('git.pr_created', () => ({
+      auto_generated_message: written !== undefined,
+      has_worktree: review.isWorktree,
+      is_draft: isDraft,
+    }))
+    useGitStatusStore.getState().setPrData(prKey, created)
+    review.onRefresh()
+    const typed = written ? typedBody : [title, prBody.trim()].filter(Boolean).join('\n\n')
+    if (typed && onOneLine(created.title) !== onOneLine(title || branch))
+      warnOfExistingPullRequest(created.number, typed)
+    // The next pull request should use the default target branch again, so clear the chosen one.
+    const form = newPullRequestForm(review, wanted)
+    patchPanel(form, { prTitle: '', prBody: '', prGen: null, prTargetBranch: null })
+  })
+}
+
+const showNotCreated = (error: unknown): void =>
+  showWritingFailure(error, t('No title and description could be written.'))
+
+/** Without a written title, the user's own text and the name of the branch will do. */
+function ignoreNothingWritten(error: unknown): undefined {
+  if (!(error instanceof NothingWritten)) throw error
 }
 
 const onOneLine = (title: string): string => title.trim().replace(/\s+/g, ' ')
@@ -135,10 +161,10 @@ export async function generatePrSummary(review: Review, wanted: NewPullRequest):
   const { prTitle, prBody, prGen } = formOf(review, wanted)
   const isTyped = prTitle !== (prGen?.text.trim() ?? '') || prBody !== (prGen?.body ?? '')
   await withActionPhase(review, 'generating-pr-summary', async (handle) => {
-    const written = await writeSummary(review, wanted, handle).catch(showFailure)
-    if (written && isTyped && (prTitle + prBody).trim())
+    await writeSummary(review, wanted, handle)
+    if (isTyped && (prTitle + prBody).trim())
       offerFormerText(newPullRequestForm(review, wanted), 'prGen', { prTitle, prBody, prGen })
-  })
+  }).catch(showNotCreated)
 }
 
 const writesFirst = (review: Review, wanted: NewPullRequest): boolean =>
@@ -154,14 +180,19 @@ function writeSummary(
 ) {
   advance('generating-pr-summary')
   return withFlag('isGeneratingPr', async () => {
-    const written = await generatePrSummaryWithFallback({
-      ...writersOf(review),
-      projectLocation: review.projectLocation,
-      language: textLanguage(),
+    const asked = {
       branch: wanted.branch,
       baseBranch: formOf(review, wanted).prTargetBranch ?? wanted.sourceBranch,
-    })
-    if (!written) return undefined
+    }
+    const written = await untilStopped(review, (askWriter) =>
+      generatePrSummaryWithFallback({
+        ...writersOf(review),
+        projectLocation: review.projectLocation,
+        language: textLanguage(),
+        invoke: (request) =>
+          askWriter((requestId) => callHost('generatePrSummary', { ...request, ...asked, requestId })),
+      }),
+    )
     const { title, description, provider, model } = written
     patchPanel(newPullRequestForm(review, wanted), {
       prTitle: title.trim(),

@@ -34,13 +34,13 @@ it("uses the small model of the next agent if the first one can't write a commit
 })
 
 it.each([
-  ['auto', ['first', 'second'], 'Auto commit generation failed. first: Tired | second: Tired'],
+  ['auto', ['first', 'second'], 'first: Tired | second: Tired'],
   ['first', ['first'], 'Tired'],
   ['mute', [], 'No agent available to generate commit message'],
 ])(
-  'if no commit message can be written (agent: %s, failed: %j), says: %s',
+  'if no commit message can be written (agent: %s, failed: %j), gives the reason: %s',
   async (provider, failing, message) => {
-    await expect(generate(provider, failing)).rejects.toEqual(new Error(message))
+    await expect(generate(provider, failing)).rejects.toThrow(message)
   },
 )
 

@@ -14,7 +14,6 @@ import type { ModelSelection } from '../../contracts/records/threads/threadConfi
 import type { SharedSettings } from '../../contracts/settings/sharedSettings.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
-import { callHost } from '../../runtime/bridge.ts'
 import { isOfOpenConflicts } from '../actions/openConflicts.ts'
 import { resolveFastForModel } from '../../agents/threadConfig/threadConfigFields.ts'
 
@@ -25,62 +24,71 @@ export type CommitGenSettings = UtilityTaskChoice & {
   disabledAgents?: readonly string[]
 }
 
-export type CommitMessageRequest = CommitGenSettings & {
+type WritingRequest = CommitGenSettings & {
   projectLocation: ProjectLocation
   agentStatuses: readonly AgentStatus[]
   /** The language to write in. Undefined for English. */
   language?: string | undefined
-  invoke: (request: ProcedurePayload<'generateCommitMessage'>) => Promise<WrittenMessage>
 }
 
-type WrittenMessage = ProcedureResult<'generateCommitMessage'>
+/** The part of a request to the host that depends on the agent which writes the text. */
+type ToWriter = Pick<
+  ProcedurePayload<'generateCommitMessage'>,
+  'projectLocation' | 'agentKind' | 'selection' | 'language'
+>
 
-/** Asks one agent after another for a commit message, until one succeeds. */
-export async function generateCommitMessageWithFallback(
-  request: CommitMessageRequest,
-): Promise<WrittenMessage & { provider: string; model: string }> {
-  const { projectLocation, agentStatuses, provider, disabledAgents, language, invoke } = request
-  const candidates = commitGenCandidates(agentStatuses, provider, disabledAgents)
-  if (candidates.length === 0) throw new Error(t('No agent available to generate commit message'))
+type WrittenBy = { provider: string; model: string }
 
+export type CommitMessageRequest = WritingRequest & {
+  invoke: (request: ToWriter) => Promise<ProcedureResult<'generateCommitMessage'>>
+}
+
+export async function generateCommitMessageWithFallback(request: CommitMessageRequest) {
+  const { agentStatuses, provider, disabledAgents, invoke } = request
+  if (commitGenCandidates(agentStatuses, provider, disabledAgents).length === 0)
+    throw new Error(t('No agent available to generate commit message'))
+  return askInTurn(request, invoke)
+}
+
+type PrSummaryRequest = WritingRequest & {
+  invoke: (request: ToWriter) => Promise<ProcedureResult<'generatePrSummary'>>
+}
+
+export type WrittenPrSummary = ProcedureResult<'generatePrSummary'> & WrittenBy
+
+/** Lets an agent write the title and description of a pull request. */
+export const generatePrSummaryWithFallback = (request: PrSummaryRequest): Promise<WrittenPrSummary> =>
+  askInTurn(request, request.invoke)
+
+/** Thrown if the user lets any agent write, and all of them fail. The message has the reason of each. */
+export class NothingWritten extends Error {
+  override name = 'NothingWritten'
+}
+
+/** Asks one agent after another for a text, until one succeeds. */
+async function askInTurn<Text>(
+  { projectLocation, language, ...settings }: WritingRequest,
+  ask: (request: ToWriter) => Promise<Text>,
+): Promise<Text & WrittenBy> {
+  const { agentStatuses, provider, disabledAgents } = settings
   const notes: string[] = []
-  for (const agent of candidates) {
-    const selection = selectionFor(agent, request)
+  for (const agent of commitGenCandidates(agentStatuses, provider, disabledAgents)) {
+    const selection = selectionFor(agent, settings)
     try {
-      const asked = { projectLocation, agentKind: agent.kind, selection, ...(language && { language }) }
-      return { ...(await invoke(asked)), provider: agent.kind, model: selection.model || 'default' }
+      const text = await ask({
+        projectLocation,
+        agentKind: agent.kind,
+        selection,
+        ...(language && { language }),
+      })
+      return { ...text, provider: agent.kind, model: selection.model || 'default' }
     } catch (error) {
       // Don't try the next agent if there are open conflicts, because it would fail as well.
       if (provider !== 'auto' || isOfOpenConflicts(error)) throw error
       notes.push(`${agent.label}: ${translateErrorMessage(error)}`)
     }
   }
-  throw new Error(t('Auto commit generation failed. {reasons}', { reasons: notes.join(' | ') }))
-}
-
-type PrSummaryRequest = Omit<CommitMessageRequest, 'invoke'> & { branch: string; baseBranch: string }
-
-export type WrittenPrSummary = { title: string; description: string; provider: string; model: string }
-
-/**
- * Lets an agent write the title and description of a pull request. Returns undefined if `auto` is set and
- * every agent fails: the user's own text or the branch name will do instead.
- */
-export async function generatePrSummaryWithFallback(
-  request: PrSummaryRequest,
-): Promise<WrittenPrSummary | undefined> {
-  const { projectLocation, agentStatuses, provider, disabledAgents, language, branch, baseBranch } = request
-  for (const agent of commitGenCandidates(agentStatuses, provider, disabledAgents)) {
-    const selection = selectionFor(agent, request)
-    const asked = { projectLocation, agentKind: agent.kind, branch, baseBranch, selection }
-    try {
-      const summary = await callHost('generatePrSummary', { ...asked, ...(language && { language }) })
-      return { ...summary, provider: agent.kind, model: selection.model || 'default' }
-    } catch (error) {
-      if (provider !== 'auto') throw error
-    }
-  }
-  return undefined
+  throw new NothingWritten(notes.join(' | '))
 }
 
 export function getCommitGenSettings(kind: ProjectLocation['kind'], all: SharedSettings): CommitGenSettings {

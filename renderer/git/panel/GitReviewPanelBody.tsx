@@ -16,6 +16,7 @@ import { MergeConflictActions } from '../agents/MergeConflictActions.tsx'
 import { CommitBox } from '../commit/CommitBox.tsx'
 import { PHASE_LABELS } from '../commit/phaseLabels.ts'
 import { MergeIntoSourceButton } from '../commit/MergeIntoSourceButton.tsx'
+import { SlowWriterNotice } from '../commit/SlowWriterNotice.tsx'
 import { offerLostComments } from '../diff/offerLostComments.ts'
 import { ChangedFileSection, type ListMode } from '../list/ChangedFileSection.tsx'
 import { useIsAfterFirstFrame } from '../list/useIsAfterFirstFrame.ts'
@@ -178,6 +179,7 @@ export function GitReviewPanelBody({
               command={status.unfinishedCommand}
             />
           )}
+          <SlowWriterNotice review={review} />
           {isAfterFirstFrame && (
             <CommitBox review={review} status={status} facts={facts} newPullRequest={newPullRequest} />
           )}

@@ -12,6 +12,7 @@ import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { canWritePrSummary, createPullRequest, generatePrSummary } from '../actions/createPullRequest.ts'
 import { patchPanel } from '../actions/runPanelAction.ts'
 import { PHASE_LABELS } from '../commit/phaseLabels.ts'
+import { SlowWriterNotice } from '../commit/SlowWriterNotice.tsx'
 import { SplitButton } from '../commit/SplitButton.tsx'
 import type { Review } from '../reviewTarget.ts'
 import { newPullRequestForm, useGitReviewPanelState } from '../useGitReviewActionStore.ts'
@@ -34,8 +35,7 @@ export function CreatePullRequestDialog({ review, wanted, isOpen, onClose }: Pro
   const isBusy = isWriting || actionPhase !== null
 
   async function create(isDraft: boolean): Promise<void> {
-    await createPullRequest(review, wanted, isDraft)
-    onClose()
+    if (await createPullRequest(review, wanted, isDraft)) onClose()
   }
   function submitByKey(event: KeyboardEvent): void {
     if (!isSubmitChord(event) || isBusy) return
@@ -137,6 +137,7 @@ export function CreatePullRequestDialog({ review, wanted, isOpen, onClose }: Pro
           readOnly={isWriting}
           onChange={({ target }) => patchPanel(form, { prBody: target.value })}
         />
+        <SlowWriterNotice review={review} />
       </div>
     </Modal>
   )

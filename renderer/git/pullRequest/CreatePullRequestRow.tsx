@@ -24,7 +24,9 @@ export function CreatePullRequestRow({ review, wanted, onOpenDialog }: Props) {
   const isOurs = actionPhase === 'generating-pr-summary' || actionPhase === 'creating-pr'
   const isBusy = isOurs || (mode === 'auto' && isCreatingPr)
 
-  const start = (by: Mode) => (by === 'dialog' ? onOpenDialog() : void createPullRequest(review, wanted))
+  async function start(by: Mode): Promise<void> {
+    if (by === 'dialog' || !(await createPullRequest(review, wanted))) onOpenDialog()
+  }
   const choices: Record<Mode, Choice> = {
     auto: {
       id: 'auto',
@@ -49,7 +51,7 @@ export function CreatePullRequestRow({ review, wanted, onOpenDialog }: Props) {
           ...choices[other],
           run() {
             remember(other)
-            start(other)
+            void start(other)
           },
         },
       ]}

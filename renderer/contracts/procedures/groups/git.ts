@@ -91,6 +91,13 @@ const generator = () =>
     language: nonEmpty.optional(),
   })
 
+/** A text that the user waits for, and can stop. */
+const stoppableGenerator = () =>
+  generator().extend({
+    /** Identifies the request in `cancelWriting`. */
+    requestId: nonEmpty.optional(),
+  })
+
 export const gitProcedures = defineProcedureGroup('supervisor', {
   createFileCheckpoint: {
     payload: () => onThread.extend({ checkpointItemId: nonEmpty, projectLocation: ProjectLocationSchema }),
@@ -315,12 +322,12 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     result: VOID_RESULT,
     remote: operates('projectLocation', { timeout: 'long' }),
   },
-  /**
-   * Clients only set `prune` when they refresh what they show. That does nothing in a folder that the user
-   * doesn't trust yet, while other fetches fail with `folder_not_trusted`.
-   */
   gitFetch: {
-    payload: () => inProject.extend({ remote: nonEmpty, prune: flag }),
+    /**
+     * Fails with `folder_not_trusted` if the user doesn't trust the folder yet. Set `isRefresh` if they haven't
+     * requested the fetch themselves, so that it does nothing there instead of asking them.
+     */
+    payload: () => inProject.extend({ remote: nonEmpty, prune: flag, isRefresh: flag.optional() }),
     result: VOID_RESULT,
     remote: operates('projectLocation', { timeout: 'long' }),
   },
@@ -458,9 +465,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
 
   generateCommitMessage: {
     payload: () =>
-      generator().extend({
-        /** Identifies the request in `cancelCommitMessage`. */
-        requestId: nonEmpty.optional(),
+      stoppableGenerator().extend({
         /**
          * Set if the client will commit with the generated message right away. If there are open merge
          * conflicts, the host then returns an error instead of a message, because the commit would fail as
@@ -477,20 +482,20 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     result: () => z.object({ message: text, contents: commitContents().optional() }),
     remote: operates('projectLocation', { timeout: 'long' }),
   },
-  cancelCommitMessage: {
-    payload: () => inProject.extend({ requestId: nonEmpty }),
-    result: VOID_RESULT,
-    remote: operates('projectLocation'),
-  },
   generateTitle: {
     payload: () => generator().extend({ prompt: text }),
     result: () => z.object({ title: text }),
     remote: operates('projectLocation', { size: '64 MB', timeout: 'long' }),
   },
   generatePrSummary: {
-    payload: () => generator().extend({ branch: nonEmpty, baseBranch: nonEmpty }),
+    payload: () => stoppableGenerator().extend({ branch: nonEmpty, baseBranch: nonEmpty }),
     result: () => z.object({ title: text, description: text }),
     remote: operates('projectLocation', { timeout: 'long' }),
+  },
+  cancelWriting: {
+    payload: () => inProject.extend({ requestId: nonEmpty }),
+    result: VOID_RESULT,
+    remote: operates('projectLocation'),
   },
 
   gitWatchProject: {
