@@ -3,9 +3,11 @@ import { join } from 'node:path'
 import { afterAll, expect } from 'vitest'
 import { startConversation } from '../host/testing/startConversation.ts'
 import { startOllamaStandIn } from '../host/testing/startOllamaStandIn.ts'
+import type { SharedSettings } from '../renderer/contracts/settings/sharedSettings.ts'
 import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
 import { installAs, openAddProfile, redirectOllama } from './steps/agentPanels.ts'
+import { openAgentPage } from './steps/agentSettings.ts'
 import { addOnScreenKeyboard, keyboardOn } from './steps/onScreenKeyboard.ts'
 import type { Place } from './world/place.ts'
 import { scripted } from './world/world.ts'
@@ -66,6 +68,39 @@ journey(
     await press(button('Remove'))
     await page.getByText('No profiles yet.').waitFor()
     await expect.poll(() => readFileSync(secretsFile, 'utf8')).toBe('{}')
+  },
+)
+
+journey(
+  "stores a service's models and address only when its preset is saved",
+  { on: ['desktop', 'phone'], prepare },
+  async (app) => {
+    const { page, press, world } = app
+    const button = (name: string) => page.getByRole('button', { name, exact: true })
+    const stored = async () => [
+      await world.client.get('/api/settings/agent-profiles'),
+      (await world.client.get<{ settings: SharedSettings }>('/api/settings')).settings.hiddenModels,
+    ]
+    await openAddProfile(app, 'Claude', 'Work')
+    await press(button('Create profile'))
+    await press(button('Presets'))
+    const before = await stored()
+    await press(page.getByRole('menuitem', { name: 'DeepSeek' }))
+    await page.getByLabel('Model ID').nth(1).waitFor()
+    await page.keyboard.press('Escape')
+    await press(button('Discard'))
+    expect(await stored()).toEqual(before)
+
+    await openAgentPage(app, 'Claude')
+    await press(page.getByRole('button', { name: /^Work( |$)/ }).first())
+    await press(button('Presets'))
+    await press(page.getByRole('menuitem', { name: 'Kimi' }))
+    await press(button('Save'))
+    await page.getByText('Saved Work.').waitFor()
+    expect(await stored()).toMatchObject([
+      { profiles: { work: { config: { models: [{ id: 'kimi-for-coding' }] } } } },
+      { 'claude:work': ['steady', 'quick'] },
+    ])
   },
 )
 

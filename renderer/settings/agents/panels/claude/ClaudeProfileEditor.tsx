@@ -15,10 +15,8 @@ import { DropdownRoot } from '../../../../frame/controls/menu/DropdownRoot.tsx'
 import { TextArea } from '../../../../frame/controls/TextArea.tsx'
 import { TextField } from '../../../../frame/controls/TextField.tsx'
 import { msg, t } from '../../../../frame/text/t.ts'
-import { showFailure } from '../../../../frame/toast/showFailure.ts'
 import { SettingsRow } from '../../../../frame/controls/SettingsForm.tsx'
-import { useAgentHostAdapter } from '../../host/agentHostContext.tsx'
-import { refreshProfileKind } from '../../host/refreshProfileKind.ts'
+import { useAgentHostAdapter, useHostHiddenModels } from '../../host/agentHostContext.tsx'
 import { SaveButton, saveProfile } from '../../profiles/ProfileGate.tsx'
 import { profileName } from '../../profiles/profileNames.ts'
 import {
@@ -60,25 +58,27 @@ export function ClaudeProfileEditor({
 }) {
   const host = useAgentHostAdapter()
   const { windows, wsl } = useHostAgentStatusLists(host.connectionKey)
+  const kind = agentProfileKind(instance)
   const stored: ProfileForm = {
     name: profileName(instance),
     configDir: config.configDir,
     variables: environmentRowsFromProfile(instance.environment),
     models: modelRowsFrom(config),
     tiers: config.efforts ?? CLAUDE_EFFORT_TIERS,
+    defaultEffort: config.defaultEffort ?? '',
+    hiddenModels: useHostHiddenModels()[kind] ?? [],
   }
   // The key under which the user's unsaved changes are kept. The form shows the host's values for everything
   // else, because another window may change the profile.
   const formPlace = `${host.connectionKey ?? ''} ${instance.id}`
   const [edits, setEdits] = useState<ProfileEdits>(() => typedClaudeProfile.read(formPlace) ?? {})
   const form = applyEdits(edits, stored)
-  const { name, configDir, variables, models, tiers } = form
+  const { name, configDir, variables, models, tiers, defaultEffort, hiddenModels } = form
   const [entered, before] = [entriesOf(form), entriesOf(stored)]
   const isEdited = JSON.stringify(entered) !== JSON.stringify(before)
   typedClaudeProfile.useKept(formPlace, isEdited ? withoutSecrets(edits) : undefined)
   const [isSubmitted, setSubmitted] = useState(false)
   const [saving, run] = usePendingAction()
-  const kind = agentProfileKind(instance)
   const fault = findEnvironmentFault(variables)
   const modelFault = findModelFault(models)
   const canSave = host.isOnline && name.trim() !== '' && configDir.trim() !== ''
@@ -114,7 +114,7 @@ export function ClaudeProfileEditor({
       // next attempt must not send them again: it would use the old names of renamed secrets.
       settle('variables')
     }
-    const { defaultEffort } = config
+    if (entered.hiddenModels !== before.hiddenModels) await host.setHiddenModels({ [kind]: hiddenModels })
     await saveProfile(host, instance, {
       ...(entered.name !== before.name && { displayName: entered.name }),
       ...(entered.config !== before.config && {
@@ -134,23 +134,16 @@ export function ClaudeProfileEditor({
     return canSave && !isFaulty && run('save', save)
   }
 
-  /** Applies a preset. Its models and effort levels are stored immediately; the variables wait for Save. */
-  async function applyPreset(preset: ClaudeProfilePreset) {
-    const { models: aliases, efforts, modelEfforts, defaultEffort } = preset
-    change('models', () => modelRowsFrom(preset))
-    change('tiers', () => efforts ?? CLAUDE_EFFORT_TIERS)
-    change('variables', (rows) => mergePresetEnvironmentRows(preset, rows, instance.environment))
+  function applyPreset(preset: ClaudeProfilePreset) {
     const reported = [...windows, ...wsl].find((status) => status.kind === kind)?.capabilities.models
     const hidden = (reported?.map(({ id }) => id) ?? CLAUDE_FALLBACK_MODEL_IDS).filter(
-      (id) => id !== 'auto' && !aliases?.some((alias) => alias.id === id),
+      (id) => id !== 'auto' && !preset.models?.some((model) => model.id === id),
     )
-    await Promise.all([
-      host.updateProfile(instance.id, {
-        config: { ...config, models: aliases, efforts, modelEfforts, defaultEffort },
-      }),
-      host.setHiddenModels({ [kind]: hidden }),
-    ])
-    await refreshProfileKind(host, kind)
+    change('variables', (rows) => mergePresetEnvironmentRows(preset, rows, instance.environment))
+    change('models', () => modelRowsFrom(preset))
+    change('tiers', () => preset.efforts ?? CLAUDE_EFFORT_TIERS)
+    change('defaultEffort', () => preset.defaultEffort ?? '')
+    change('hiddenModels', () => hidden)
   }
 
   return (
@@ -184,9 +177,7 @@ export function ClaudeProfileEditor({
         }
         actions={
           <>
-            {CLAUDE_PROFILE_PRESETS.length > 0 && (
-              <ClaudeProfilePresetMenu onApply={(preset) => void applyPreset(preset).catch(showFailure)} />
-            )}
+            {CLAUDE_PROFILE_PRESETS.length > 0 && <ClaudeProfilePresetMenu onApply={applyPreset} />}
             <Button
               variant="ghost"
               onPress={() => change('variables', (rows) => [...rows, newEnvironmentRow()])}
@@ -267,7 +258,8 @@ const onlyEdits = (edits: ProfileEdits, stored: ProfileForm): ProfileEdits =>
   )
 
 /** Serializes the form for comparison. Ignores empty rows and the order of the effort levels. */
-function entriesOf({ name, configDir, variables, models, tiers }: ProfileForm) {
+function entriesOf(form: ProfileForm) {
+  const { name, configDir, variables, models, tiers, defaultEffort, hiddenModels } = form
   const enabled = CLAUDE_EFFORT_TIERS.filter((tier) => tiers.includes(tier))
   const variableEntries = variables
     .filter(({ key, value }) => key.trim() || value)
@@ -282,7 +274,8 @@ function entriesOf({ name, configDir, variables, models, tiers }: ProfileForm) {
   return {
     name: name.trim(),
     variables: JSON.stringify(variableEntries),
-    config: JSON.stringify([configDir.trim(), enabled, modelEntries]),
+    config: JSON.stringify([configDir.trim(), enabled, modelEntries, defaultEffort]),
+    hiddenModels: JSON.stringify(hiddenModels.toSorted()),
   }
 }
 

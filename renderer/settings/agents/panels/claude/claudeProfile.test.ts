@@ -69,6 +69,16 @@ it("never hands one service's key to another", () => {
   expect(JSON.stringify(mergePresetEnvironmentRows(minimax!, filled))).not.toContain('secret')
 })
 
+it("finds a service's stored key again after the user has tried another service", () => {
+  const [deepseek, kimi] = CLAUDE_PROFILE_PRESETS
+  const environment = { ANTHROPIC_AUTH_TOKEN: secret, ANTHROPIC_BASE_URL: deepseek!.envRows[1]! }
+  const rows = environmentRowsFromProfile(environment)
+  const tried = mergePresetEnvironmentRows(kimi!, rows, environment)
+  expect(JSON.stringify(environmentPayloadFromRows(tried))).not.toContain(SECRET_MASK)
+  const back = environmentPayloadFromRows(mergePresetEnvironmentRows(deepseek!, tried, environment))
+  expect(back.ANTHROPIC_AUTH_TOKEN).toMatchObject(secret)
+})
+
 it('keeps a stored credential when a preset uses another name for it', () => {
   const preset = {
     envRows: [
@@ -147,7 +157,14 @@ it('removes effort levels from models when the profile has disabled them', () =>
 
 it("keeps another window's changes to variables while the user edits others", () => {
   const [region, oldKey, stale] = stored()
-  const form = { name: 'Work', configDir: '~/.work', models: [], tiers: CLAUDE_EFFORT_TIERS }
+  const form = {
+    name: 'Work',
+    configDir: '~/.work',
+    models: [],
+    tiers: CLAUDE_EFFORT_TIERS,
+    defaultEffort: '',
+    hiddenModels: [],
+  }
   const added = newEnvironmentRow({ key: 'MINE', value: '1' })
   const edits = {
     variables: { opened: stored(), draft: [{ ...region!, value: 'us' }, oldKey!, stale!, added] },

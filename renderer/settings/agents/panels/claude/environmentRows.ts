@@ -87,10 +87,19 @@ export function mergePresetEnvironmentRows(
     const address = isStored ? stored[SERVICE_ADDRESS]?.value : byName.get(SERVICE_ADDRESS)?.value
     return serviceOf(address) === service
   }
+  // The user may have selected another service's preset before, which has removed the stored credential from
+  // the form, but not from the host.
+  const storedByName = new Map(environmentRowsFromProfile(stored).map((row) => [row.key, row]))
   const merged = envRows.map(({ key, value, sensitive }): EnvironmentRow => {
-    const found = [key, ...(credentialAliases[key] ?? [])].map((name) => byName.get(name)).find(Boolean)
+    const names = [key, ...(credentialAliases[key] ?? [])]
+    const credential =
+      sensitive &&
+      names
+        .flatMap((name) => [byName.get(name), storedByName.get(name)])
+        .find((row) => row && (row.value || row.storedAs) && isForService(row))
+    if (credential) return { ...credential, key, sensitive }
+    const found = names.map((name) => byName.get(name)).find(Boolean)
     if (!found || (sensitive && !isForService(found))) return newEnvironmentRow({ key, value, sensitive })
-    if (sensitive && (found.value || found.storedAs)) return { ...found, key, sensitive }
     return { ...found, value, sensitive, storedAs: undefined, replacing: false }
   })
   const gone = new Set([...envRows.map(({ key }) => key), ...removeEnvKeys])

@@ -9,6 +9,10 @@ export type ProfileForm = {
   variables: readonly EnvironmentRow[]
   models: readonly ModelRow[]
   tiers: readonly string[]
+  /** Has no field of its own: only presets change it. Empty if the profile has none. */
+  defaultEffort: string
+  /** Has no field here either. Presets hide the models of other services. */
+  hiddenModels: readonly string[]
 }
 
 /** The parts of the form that the user has changed, each with its previous value. */
@@ -19,15 +23,20 @@ export type ProfileEdits = { [Part in keyof ProfileForm]?: Edit<ProfileForm[Part
  * or removed.
  */
 export function applyEdits(edits: ProfileEdits, stored: ProfileForm): ProfileForm {
-  const { name, configDir, variables, models, tiers } = edits
+  const { name, configDir, variables, models, tiers, defaultEffort, hiddenModels } = edits
   return {
     name: name?.draft ?? stored.name,
     configDir: configDir?.draft ?? stored.configDir,
     variables: variables ? rebaseRows(variables, stored.variables, ({ key }) => key) : stored.variables,
     models: models ? rebaseRows(models, stored.models, ({ id }) => id) : stored.models,
-    tiers: tiers ? (rebaseChange(tiers.draft, tiers.opened, stored.tiers) as string[]) : stored.tiers,
+    tiers: rebaseList(tiers, stored.tiers),
+    defaultEffort: defaultEffort?.draft ?? stored.defaultEffort,
+    hiddenModels: rebaseList(hiddenModels, stored.hiddenModels),
   }
 }
+
+const rebaseList = (edit: Edit<readonly string[]> | undefined, latest: readonly string[]) =>
+  edit ? (rebaseChange(edit.draft, edit.opened, latest) as string[]) : latest
 
 function rebaseRows<Row extends { rowId: string }>(
   { opened, draft }: Edit<readonly Row[]>,

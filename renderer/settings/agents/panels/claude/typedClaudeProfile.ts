@@ -32,6 +32,8 @@ export const typedClaudeProfile = createTypedForm<ProfileEdits>(
         variables: editOf(z.array(RowSchema)),
         models: editOf(z.array(ModelSchema)),
         tiers: editOf(z.array(text).readonly()),
+        defaultEffort: editOf(text),
+        hiddenModels: editOf(z.array(text).readonly()),
       })
       .partial(),
   ),
