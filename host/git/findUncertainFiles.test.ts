@@ -22,13 +22,15 @@ async function isUncertain(calls: readonly Call[], { isMoved = false, cutAt = In
   for (const [id, worktreePath] of Object.entries({ own: undefined, other: undefined, apart: '/worktree' }))
     thread.run(id, JSON.stringify({ projectId: 'p', agentKind: 'claude', worktreePath }))
   const add = store.prepare(
-    `INSERT INTO items (thread_id, position, id, type, state, parent_item_id, payload, started_at, ended_at)
-     VALUES (?, ?, ?, ?, 'completed', ?, ?, ?, ?)`,
+    `INSERT INTO items (thread_id, position, id, type, state, parent_item_id, payload, started_at)
+     VALUES (?, ?, ?, ?, 'completed', ?, ?, ?)`,
   )
+  const end = store.prepare('INSERT INTO call_ends SELECT max(key), ?, ? FROM items')
   for (const [index, call] of calls.entries()) {
     const { type = 'command_execution', payload = {}, thread: id = 'own', parent = null } = call
     const [startedAt, endedAt] = [call.from ?? -5, call.to ?? 5].map((seconds) => at + seconds * 1000)
-    add.run(id, index, `${index}`, type, parent, JSON.stringify(payload), startedAt!, endedAt!)
+    add.run(id, index, `${index}`, type, parent, JSON.stringify(payload), startedAt!)
+    if (type !== 'question_answer') end.run(id, endedAt!)
   }
   const turn = { thread_id: 'own', created_at: since.toISOString(), cutAt: at + cutAt }
   const found = await findUncertainFiles(store, folder.path, turn, [{ path }, { path: 'deleted' }])

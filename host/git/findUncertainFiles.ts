@@ -68,8 +68,6 @@ export async function findUncertainFiles(
 const isNamed = (names: string, path: string) =>
   (JSON.parse(names) as string[]).some((name) => `/${name.replaceAll('\\', '/')}`.endsWith(`/${path}`))
 
-const CALLS = "('command_execution', 'file_change', 'mcp_tool_call', 'dynamic_tool_call', 'tool_call')"
-
 /**
  * Returns the calls of all agents in the thread's folder that ended after the given time, or are still running.
  * An agent can't write during a call that waits for the user's permission or answer. `parent` is missing for
@@ -78,32 +76,32 @@ const CALLS = "('command_execution', 'file_change', 'mcp_tool_call', 'dynamic_to
 const callsSince = (store: Store, threadId: string, since: number) =>
   store
     .prepare(
-      `SELECT call.id, call.thread_id = own.id AS isOwn, started_at AS startedAt, ended_at AS endedAt,
+      `SELECT call.id, call.thread_id = own.id AS isOwn, started_at AS startedAt, call_ends.ended_at AS endedAt,
          iif(other.record ->> 'agentKind' IN ('opencode', 'kilo'), NULL, parent_item_id) AS parent,
          payload ->> 'isUnanswered' IS NOT 1
            AND (payload ->> 'isSubAgent' IS 1
              OR coalesce(payload ->> 'kind', '') NOT IN ('read', 'search', 'fetch', 'think'))
            AND NOT (type = 'tool_call' AND EXISTS (SELECT 1 FROM items question
              WHERE question.thread_id = call.thread_id AND question.type = 'question_answer'
-               AND question.started_at BETWEEN call.started_at AND call.ended_at)) AS mayWrite,
+               AND question.started_at BETWEEN call.started_at AND call_ends.ended_at)) AS mayWrite,
          iif(type = 'file_change' AND payload ->> 'changeKind' IS NOT 'move', (
            SELECT nullif(json_group_array(atom), '[]') FROM json_tree(payload) part
            WHERE part.key = 'path' AND part.type = 'text'), NULL) AS names
        FROM threads own
        JOIN threads other ON other.project_id = own.project_id
          AND other.record ->> 'worktreePath' IS own.record ->> 'worktreePath'
-       JOIN items call ON call.thread_id = other.id
-       WHERE own.id = ? AND ended_at > 0 AND ended_at >= ? AND type IN ${CALLS}
-         AND (ended_at < 9e999 OR other.record ->> 'activeTurnStartedAt' IS NOT NULL)`,
+       JOIN call_ends ON call_ends.thread_id = other.id
+       JOIN items call ON call.key = item
+       WHERE own.id = ? AND call_ends.ended_at >= ?
+         AND (call_ends.ended_at < 9e999 OR other.record ->> 'activeTurnStartedAt' IS NOT NULL)`,
     )
     .all<Call>(threadId, since)
 
-/** Whether any thread with the same agent has a call with a recorded end. Some agents never report calls. */
+/** Whether the agent has ever reported a call, in any thread. Some agents never do. */
 const hasReportedCalls = (store: Store, threadId: string) =>
   store
     .prepare(
-      `SELECT 1 FROM items INDEXED BY items_by_end
-       WHERE ended_at > 0 AND type IN ${CALLS} AND thread_id IN (SELECT id FROM threads
+      `SELECT 1 FROM call_ends WHERE thread_id IN (SELECT id FROM threads
          WHERE record ->> 'agentKind' = (SELECT record ->> 'agentKind' FROM threads WHERE id = ?)) LIMIT 1`,
     )
     .get(threadId) !== undefined

@@ -53,6 +53,15 @@ type Row = {
 
 const BATCH = 64
 
+/** The calls with which an agent may change files. */
+const CALL_TYPES: ReadonlySet<string> = new Set([
+  'command_execution',
+  'file_change',
+  'mcp_tool_call',
+  'dynamic_tool_call',
+  'tool_call',
+])
+
 export function createItemStore(store: Store): ItemStore {
   const columns = 'key, position, id, type, state, parent_item_id, payload, streams, started_at'
   const byId = store.prepare(`SELECT ${columns} FROM items WHERE thread_id = ? AND id = ?`)
@@ -76,12 +85,15 @@ export function createItemStore(store: Store): ItemStore {
   const newest = store.prepare('SELECT id FROM items WHERE thread_id = ? ORDER BY position DESC LIMIT 1')
   const open = store.prepare("SELECT id FROM items WHERE thread_id = ? AND state <> 'completed'")
   const insert = store.prepare(`
-    INSERT INTO items (thread_id, id, type, state, parent_item_id, payload, started_at, ended_at, position)
-    VALUES (?, ?, ?, 'started', ?, ?, ?, 9e999, (SELECT coalesce(max(position) + 1, 0) FROM items WHERE thread_id = ?))
+    INSERT INTO items (thread_id, id, type, state, parent_item_id, payload, started_at, position)
+    VALUES (?, ?, ?, 'started', ?, ?, ?, (SELECT coalesce(max(position) + 1, 0) FROM items WHERE thread_id = ?))
     ON CONFLICT (thread_id, id) DO NOTHING`)
+  const noteCall = store.prepare(`
+    INSERT INTO call_ends SELECT key, thread_id, 9e999 FROM items WHERE thread_id = ? AND id = ?
+    ON CONFLICT DO NOTHING`)
   const write = store.prepare('UPDATE items SET state = ?, payload = ?, streams = ? WHERE key = ?')
   const begin = store.prepare('UPDATE items SET started_at = ? WHERE key = ?')
-  const end = store.prepare('UPDATE items SET ended_at = min(ended_at, ?) WHERE key = ?')
+  const end = store.prepare('UPDATE call_ends SET ended_at = min(ended_at, ?) WHERE item = ?')
   const parts = store.prepare('SELECT stream, text FROM stream_parts WHERE item = ? ORDER BY key')
   const addPart = store.prepare('INSERT INTO stream_parts (item, stream, text) VALUES (?, ?, ?)')
   const dropParts = store.prepare('DELETE FROM stream_parts WHERE item = ?')
@@ -140,6 +152,7 @@ export function createItemStore(store: Store): ItemStore {
   return {
     start(threadId, { id, type, payload, parentItemId }) {
       insert.run(threadId, id, type, parentItemId || null, JSON.stringify(payload), Date.now(), threadId)
+      if (CALL_TYPES.has(type)) noteCall.run(threadId, id)
     },
     update(threadId, itemId, payload) {
       const row = find(threadId, itemId)

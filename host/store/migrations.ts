@@ -234,9 +234,16 @@ export const migrations: readonly string[] = [
   // Sharing memories used to be on by default. If the memory is off, the user hasn't decided to share it.
   `UPDATE host SET value = json_set(value, '$.memory.syncEnabled', json('false'))
    WHERE name = 'settings' AND json_valid(value) AND NOT value ->> '$.memory.enabled'`,
-  // The end of an item is infinite while the item isn't complete, and 0 if it wasn't recorded.
+  // Used to create an index on `items`, which took seconds in a large database.
+  '',
+  // When each tool call has ended. Infinite while the call isn't complete.
   `
-  ALTER TABLE items ADD COLUMN ended_at REAL NOT NULL DEFAULT 0;
-  CREATE INDEX items_by_end ON items (thread_id, ended_at) WHERE ended_at > 0;
+  DROP INDEX IF EXISTS items_by_end;
+  CREATE TABLE call_ends (
+    item INTEGER PRIMARY KEY REFERENCES items (key) ON DELETE CASCADE,
+    thread_id TEXT NOT NULL,
+    ended_at REAL NOT NULL
+  );
+  CREATE INDEX call_ends_by_thread ON call_ends (thread_id, ended_at);
   `,
 ]
