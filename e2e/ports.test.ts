@@ -50,7 +50,9 @@ journey('ends the process that uses a port', { on: ['desktop'] }, (app) =>
     await press(page.getByRole('button', { name: `Actions for port ${port}` }))
     await press(page.getByRole('menuitem', { name: 'Close process' }))
     const ended = once(site, 'exit')
-    await press(page.getByRole('alertdialog').getByRole('button', { name: 'Close process' }))
+    const question = page.getByRole('alertdialog')
+    await question.getByText(/Machine: .+ \(this one\)$/).waitFor()
+    await press(question.getByRole('button', { name: 'Close process' }))
     await ended
     await page.getByRole('button', { name: `Actions for port ${port}` }).waitFor({ state: 'detached' })
   }),

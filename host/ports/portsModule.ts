@@ -1,3 +1,4 @@
+import { hostname } from 'node:os'
 import type { IncomingMessage } from 'node:http'
 import { TLSSocket } from 'node:tls'
 import * as z from 'zod'
@@ -44,6 +45,7 @@ export function createPortsModule({ dataDir, sessions, signals }: HostContext): 
         const ports = await readPorts()
         return {
           ports: ports.map(({ isOwn, ...port }) => ({ ...port, canClose: canClose({ isOwn, ...port }) })),
+          machineName: hostname(),
         }
       }),
       procedure('closeLocalPort', (wanted) => closePort(wanted)),

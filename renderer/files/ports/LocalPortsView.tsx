@@ -23,7 +23,7 @@ type OpenMenu = { port: LocalListeningPort; position: MenuPosition }
 
 /** Shows the ports of this machine in the desktop app. */
 export function LocalPortsView() {
-  const { ports, error } = useLocalPorts()
+  const { listed, error } = useLocalPorts()
   const isLoading = usePortsStore((state) => state.loading)
   const [menu, setMenu] = useState<OpenMenu>()
   const [closing, setClosing] = useState<LocalListeningPort>()
@@ -54,13 +54,19 @@ export function LocalPortsView() {
       </EmptyState>
     )
   }
-  if (!ports) return <CenteredLoader size="md" />
+  if (!listed) return <CenteredLoader size="md" />
+  const { ports, machineName } = listed
+  // The focused thread may be on another machine, even on one with the same name.
+  const machine = <span className="block">{t('Machine: {name} (this one)', { name: machineName })}</span>
   if (ports.length === 0)
-    return <EmptyState icon={Network} title={t('No programs are listening on a port.')} />
+    return (
+      <EmptyState icon={Network} title={t('No programs are listening on a port.')} description={machine} />
+    )
   return (
     <div className="flex size-full flex-col overflow-y-auto px-2 pb-2">
       <p className="px-2 pt-1 pb-2 text-xs text-muted">
         {t('Programs on this machine that accept connections.')}
+        {machine}
       </p>
       <ul className="flex flex-col">
         {ports.map((port) => (
@@ -84,10 +90,15 @@ export function LocalPortsView() {
         <ConfirmDialog
           isOpen
           title={t('Close port {port}?', { port: String(closing.port) })}
-          body={t('{process} (process {pid}) will be stopped. Unsaved work in it will be lost.', {
-            process: closing.processName ?? String(closing.pid),
-            pid: String(closing.pid),
-          })}
+          body={
+            <>
+              {t('{process} (process {pid}) will be stopped. Unsaved work in it will be lost.', {
+                process: closing.processName ?? String(closing.pid),
+                pid: String(closing.pid),
+              })}
+              {machine}
+            </>
+          }
           confirmLabel={t('Close process')}
           isPending={isClosing}
           onConfirm={() => void closeProcess(closing)}
@@ -100,15 +111,17 @@ export function LocalPortsView() {
   )
 }
 
-function useLocalPorts(): { ports: LocalListeningPort[] | undefined; error: string | undefined } {
+function useLocalPorts() {
   const refreshVersion = usePortsStore((state) => state.refreshVersion)
   const {
-    value: ports,
+    value: listed,
     error,
     isLoading,
-  } = useLoaded('ports', async () => (await callHost('listLocalPorts')).ports, { version: refreshVersion })
+  } = useLoaded('ports', () => callHost('listLocalPorts'), {
+    version: refreshVersion,
+  })
   useLoadingMark(isLoading)
-  return { ports, error: error === undefined ? undefined : translateErrorMessage(error) }
+  return { listed, error: error === undefined ? undefined : translateErrorMessage(error) }
 }
 
 type RowProps = { port: LocalListeningPort; onOpen: () => void; onMenu: (position: MenuPosition) => void }

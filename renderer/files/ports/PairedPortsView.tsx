@@ -8,6 +8,7 @@ import { EmptyState } from '../../frame/controls/EmptyState.tsx'
 import type { ContextMenuEntry, MenuPosition } from '../../frame/controls/menu/contextMenuEntry.ts'
 import { ResponsiveContextMenu } from '../../frame/controls/menu/ResponsiveContextMenu.tsx'
 import { t } from '../../frame/text/t.ts'
+import { machineNameOf } from '../../remote/servers/machineNameOf.ts'
 import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
 import type { RemoteServer } from '../../remote/servers/types.ts'
@@ -47,6 +48,8 @@ type ChosenForward = { forward: PortForward; position: MenuPosition }
 
 function HostPortsView({ server }: { server: RemoteServer }) {
   const isCompact = useCompactLayout()
+  // The focused thread may be on another host.
+  const machine = machineNameOf(remoteServerConnectionKey(server))
   const { ports, error, busy, ...actions } = usePortForwards(server)
   const [chosen, setChosen] = useState<ChosenForward>()
   const { refreshVersion, manualForwardVersion, loading, requestRefresh, requestManualForward } =
@@ -99,6 +102,9 @@ function HostPortsView({ server }: { server: RemoteServer }) {
         >
           <p className="px-2 pt-1 text-xs text-muted">
             {t('Open a page that runs on the host in this browser.')}
+            {machine && (
+              <span className="block">{t('Machine: {currentLabel}', { currentLabel: machine })}</span>
+            )}
           </p>
           {forwards.length > 0 && (
             <Section title={t('Forwarded')}>

@@ -135,7 +135,8 @@ export const desktopProcedures = defineProcedureGroup('main-local', {
 
   getHomeScopeLocation: { result: unchecked<ProjectLocation>() },
   listWslDistros: { transport: 'supervisor', result: unchecked<string[]>() },
-  listLocalPorts: { result: unchecked<{ ports: LocalListeningPort[] }>() },
+  /** `machineName` says whose ports these are, because the window may show threads of other machines. */
+  listLocalPorts: { result: unchecked<{ ports: LocalListeningPort[]; machineName: string }>() },
   closeLocalPort: {
     payload: () =>
       z.object({ port: z.int().min(1).max(65_535), address: nonEmpty, pid: count, processStartedAt: text }),
