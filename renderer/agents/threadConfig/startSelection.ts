@@ -1,7 +1,7 @@
 import { findModelFamily } from '../modelFamilies.ts'
 import { resolveAgentStatusForPresentation } from '../presentationStatus.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
-import { isSupervised, type ProviderCapabilities } from '../../contracts/records/agents/capabilities.ts'
+import type { ProviderCapabilities } from '../../contracts/records/agents/capabilities.ts'
 import type { ModelPreference } from '../../contracts/records/agents/modelPicks.ts'
 import type {
   DraftSelection,
@@ -10,6 +10,7 @@ import type {
 } from '../../contracts/records/threads/threadConfig.ts'
 import { withFields } from '../../state/app/recordKeys.ts'
 import { isFastAvailable } from './threadConfigFields.ts'
+import { withoutFullAccess } from './withoutFullAccess.ts'
 
 /*
  * Determines the settings of a new thread: the last ones in the project, otherwise the user's last ones for
@@ -29,7 +30,8 @@ export function resolveAgentStartSelection(
   modelPreferences: ModelPreferences,
   capabilities?: ProviderCapabilities,
 ): StartConfig | undefined {
-  const defaults = withoutFullAccess(outOfPlanMode(providerConfigs[agentKind]))
+  const remembered = outOfPlanMode(providerConfigs[agentKind])
+  const defaults = remembered && withoutFullAccess(remembered)
   const used = outOfPlanMode(last)
   const recall = (config: StartConfig): StartConfig => {
     const remembered = recallModelPreference(agentKind, config.model ?? '', providerConfigs, modelPreferences)
@@ -89,19 +91,6 @@ export function resolveAgentForPresentation(agent: AgentStatus, mode: Presentati
 /** Leaves plan mode, because the user usually wants the next thread to do the work. */
 function outOfPlanMode(config: StartConfig | undefined): StartConfig | undefined {
   return config?.mode === 'plan' ? { ...config, mode: 'agent' } : config
-}
-
-/**
- * Leaves out permissions under which the agent doesn't ask. They only count in the project for which the user
- * has selected them, and these defaults are for all projects.
- */
-function withoutFullAccess(config: StartConfig | undefined): StartConfig | undefined {
-  if (!config?.approvalPolicy || isSupervised(config.approvalPolicy)) return config
-  return withFields(config, {
-    approvalPolicy: undefined,
-    approvalsReviewer: undefined,
-    sandboxMode: undefined,
-  })
 }
 
 function isFamilyMember(capabilities: ProviderCapabilities | undefined, model: string | undefined): boolean {

@@ -131,8 +131,9 @@ export const SETTINGS = {
   agentInstances: setting(z.record(text, AgentProfileSchema), {}),
   /**
    * The last configuration of each agent kind, stored when the user selects another agent for a new thread.
+   * `projectId` is the project of that thread: full access only counts there.
    */
-  providerConfigs: setting(z.record(text, ThreadConfigSchema), {}),
+  providerConfigs: setting(z.record(text, ThreadConfigSchema.extend({ projectId: text.optional() })), {}),
   providerModelPreferences: setting(z.record(text, z.record(text, ModelPreferenceSchema)), {}),
   lastPresentationModeByAgent: setting(z.record(text, PresentationModeSchema), {}),
   favoriteModels: setting(z.array(ModelPickSchema), []),

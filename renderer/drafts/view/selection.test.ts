@@ -131,6 +131,22 @@ it("choosing another agent's model restores the effort that was last used with i
   })
 })
 
+it.each([
+  ['keeps', 'p1'],
+  ['loses', 'p2'],
+])('an agent with full access in project p1 %s it when it is selected again in %s', (verdict, projectId) => {
+  const kept = { model: 'small', approvalPolicy: 'bypass', projectId: 'p1' }
+  const given = context({ providerConfigs: { both: kept } }, { projectId })
+  const offered = given.agents.map((each) => ({
+    ...each,
+    capabilities: { ...each.capabilities, approvalPolicies: options('default', 'bypass') },
+  }))
+  const pick = { agentKind: 'both', model: 'small' }
+  expect(pickDraftModel(inChat, { ...given, agents: offered }, pick)).toMatchObject({
+    config: { approvalPolicy: verdict === 'keeps' ? 'bypass' : 'default' },
+  })
+})
+
 it('starts a chat where only chats are possible, even if a model was picked for the CLI', () => {
   const pick = { agentKind: 'both', model: 'small', presentationMode: 'terminal' } as const
   expect(pickDraftModel(inChat, context({}, { chatOnly: true }), pick)).toMatchObject({

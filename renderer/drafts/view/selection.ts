@@ -52,6 +52,8 @@ export type SelectionDefaults = Pick<
 export type SelectionContext = {
   agents: readonly AgentStatus[]
   defaults: SelectionDefaults
+  /** The draft's project. */
+  projectId?: string
   chatOnly?: boolean | undefined
 }
 
@@ -256,11 +258,14 @@ function pickOtherAgent(
 ): SelectionStep {
   const { kind, capabilities } = agent
   const { providerConfigs, providerModelPreferences } = context.defaults
+  const kept = providerConfigs[kind]
+  const last =
+    kept?.projectId && kept.projectId === context.projectId ? { ...kept, agentKind: kind } : undefined
   const {
     effort: _effort,
     fast: _fast,
     ...start
-  } = resolveAgentStartSelection(kind, undefined, providerConfigs, providerModelPreferences) ?? {}
+  } = resolveAgentStartSelection(kind, last, providerConfigs, providerModelPreferences) ?? {}
   const isFamily = selectionIntent === 'family'
   const picks = findModelFamily(capabilities, model)
     ? resolveFamilySelection(

@@ -92,7 +92,7 @@ export function useDraftSelection(props: AgentChoiceProps) {
     ? Object.fromEntries(agents.map(({ kind }) => [kind, ownMode]))
     : preferences.lastPresentationModeByAgent
   const defaults = { ...preferences, hiddenModels, lastPresentationModeByAgent }
-  const context = { agents, defaults, chatOnly }
+  const context = { agents, defaults, chatOnly, projectId: project.id }
   const hasOwnSize = isContextTouched || (last?.agentKind === picked?.agentKind && Boolean(last?.contextSize))
   const chosen =
     picked && agentInMode(agents, picked)
@@ -140,7 +140,7 @@ export function useDraftSelection(props: AgentChoiceProps) {
     if (step === 'refused' && !suppressFailureToast) toast.danger(t("This combination isn't available."))
     if (!chosen || !step || step === 'refused') return false
     show(step)
-    if (!draftSelection) rememberForAgents(standIn?.own ?? chosen, step)
+    if (!draftSelection) rememberForAgents(standIn?.own ?? chosen, step, project.id)
     persist(step)
     return true
   }
@@ -267,16 +267,19 @@ export const isUnwritten = (draftId: string): boolean =>
  * Stores the previous agent's configuration, and the effort and speed of a model, for when the user selects
  * them again.
  */
-function rememberForAgents(previous: Selection, { agentKind, config }: Selection): void {
+function rememberForAgents(previous: Selection, { agentKind, config }: Selection, projectId: string): void {
   const settings = useSharedSettingsStore.getState()
   const { providerConfigs, providerModelPreferences: all } = settings
   const kept = providerConfigs[previous.agentKind]
   if (
     previous.agentKind !== agentKind &&
     previous.config.model &&
-    !(kept && threadConfigsEqual(kept, previous.config))
+    !(kept?.projectId === projectId && threadConfigsEqual(kept, previous.config))
   )
-    settings.setProviderConfigs({ ...providerConfigs, [previous.agentKind]: previous.config })
+    settings.setProviderConfigs({
+      ...providerConfigs,
+      [previous.agentKind]: { ...previous.config, projectId },
+    })
 
   const { model, effort, fast } = config
   const known = all[agentKind]?.[model]

@@ -1,4 +1,5 @@
 import { startTransition } from 'react'
+import { withoutFullAccess } from '../../agents/threadConfig/withoutFullAccess.ts'
 import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
 import type { DraftSelection } from '../../contracts/records/threads/threadConfig.ts'
 import { draftIdOf } from '../../drafts/view/draftIdOf.ts'
@@ -49,7 +50,10 @@ export function moveDraftToGroupMember(
   // If there is no text to move, only move the selection to an empty draft, because an existing text was
   // written for something else.
   const isTheirs = isMoving || isEmptyDraft(app.draftContents[to.draftId] ?? emptyDraft)
-  if (candidates && isTheirs && canExperiment(target)) setDraftChoices(to.draftId, { candidates })
+  if (candidates && isTheirs && canExperiment(target))
+    setDraftChoices(to.draftId, {
+      candidates: candidates.map((each) => ({ ...each, config: withoutFullAccess(each.config) })),
+    })
   app.discardDraftContent(from.draftId)
   forgetDraftChoices(from.draftId)
 
@@ -97,7 +101,8 @@ function carryOver(content: DraftContent, from: DraftPlace, to: DraftPlace): voi
  * Combines the agent and model of the moved draft with the new project's other settings, such as permissions.
  */
 function withAgentOf(source: DraftSelection, target: DraftSelection | undefined): DraftSelection {
-  const selection: DraftSelection = { ...target, agentKind: source.agentKind, model: source.model }
+  const settings = target?.agentKind === source.agentKind ? target : target && withoutFullAccess(target)
+  const selection: DraftSelection = { ...settings, agentKind: source.agentKind, model: source.model }
   for (const key of ['effort', 'contextSize', 'fast', 'thinking', 'selectionBinding'] as const) {
     if (source[key] === undefined) delete selection[key]
     else Object.assign(selection, { [key]: source[key] })

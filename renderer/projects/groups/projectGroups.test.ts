@@ -120,11 +120,14 @@ describe('with projects on two machines', () => {
   ])('moves the candidates of an experiment %s', (_name, draftContents, count) => {
     forgetDraftChoices('here')
     useAppStore.setState({ draftContents })
-    const config = { model: 'oak' }
+    const config = { model: 'oak', approvalPolicy: 'full-access' }
     setDraftChoices('there@box', {
       candidates: [{ id: 'c', agentKind: 'codex', config, modelLabel: 'Oak' }],
     })
     moveDraftToGroupMember('there@box', 'here', { onSelectProject() {} })
-    expect(draftChoices('here').candidates?.length).toBe(count)
+    const { candidates } = draftChoices('here')
+    expect(candidates?.length).toBe(count)
+    // The user has allowed this on the other machine only.
+    expect(candidates?.[0]?.config.approvalPolicy).toBeUndefined()
   })
 })
