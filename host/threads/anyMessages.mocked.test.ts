@@ -13,6 +13,8 @@ import { createCatalog } from '../store/catalog.ts'
 import { openStore } from '../store/openStore.ts'
 import { expectNoFault, randomFrom } from '../testing/randomWalks.ts'
 import { withFirstMessages } from './firstMessages.ts'
+import type { PlaceTaken } from './placeOfThread.ts'
+import { recoverThreads } from './recoverThreads.ts'
 import { createFollowUps, type WaitingInput } from './followUps.ts'
 import { newThread } from './newThread.ts'
 import { createThreadFeed } from './threadFeed.ts'
@@ -20,14 +22,23 @@ import { createThreadSupervisor } from './threadSupervisor.ts'
 
 /*
  * Sends messages to simulated agents in random orders, through the queue and the store of a real host, while the
- * agents are installed, end, fail, start anew and are replaced. Checks that no message is lost or read twice, and
- * that a thread never has two agents at once. See `randomWalks.ts`.
+ * agents are installed, end, fail, start anew and are replaced, their worktrees are created, and the host restarts.
+ * Checks that no message is lost or read twice, and that a thread never has two agents at once. See
+ * `randomWalks.ts`.
  */
 const STEPS = 24
 
 const world = vi.hoisted(() => ({
   start: undefined as ((start: unknown) => Promise<unknown>) | undefined,
   provide: undefined as ((agentKind: string) => Promise<void>) | undefined,
+  makePlace: undefined as
+    | ((signal: AbortSignal, onTaken?: (taken: PlaceTaken) => void) => Promise<void>)
+    | undefined,
+  hasLostWorktree: false,
+}))
+vi.mock(import('./newPlace.ts'), () => ({
+  hasLostWorktree: () => world.hasLostWorktree,
+  makePlace: async (_parts, _threadId, signal, _onSetUp, onTaken) => world.makePlace?.(signal, onTaken),
 }))
 vi.mock(import('./agentStarter.ts'), () => ({
   createAgentStarter: () =>
@@ -65,9 +76,6 @@ function createHost() {
     appVersion: '1',
     log: () => undefined,
   } as unknown as HostContext
-  const histories = createHistories(store)
-  const feed = createThreadFeed(host, histories)
-  const followUps = createFollowUps(host, histories)
   let args = 0
   let isInstalled = true
   const agents = {
@@ -88,16 +96,21 @@ function createHost() {
     isMissing: (kind: string) => missing.has(kind),
     provide: (kind: string) => world.provide!(kind),
   }
-  const threads = withFirstMessages(
-    createThreadSupervisor({ host, histories, feed, agents, followUps, usage, activity }) as never,
-    { host, histories, feed, followUps, adapters },
-  )
+  function begin() {
+    const histories = createHistories(store)
+    const feed = createThreadFeed(host, histories)
+    const followUps = createFollowUps(host, histories)
+    const threads = withFirstMessages(
+      createThreadSupervisor({ host, histories, feed, agents, followUps, usage, activity }) as never,
+      { host, histories, feed, followUps, adapters },
+    )
+    recoverThreads({ host, histories, followUps } as never)
+    threads.finishMoves()
+    return { histories, followUps, threads }
+  }
   return {
     host,
-    histories,
-    feed,
-    followUps,
-    threads,
+    begin,
     changeSetUp: () => (args += 1),
     install: (isThere: boolean) => void (isInstalled = isThere),
     missing,
@@ -118,8 +131,9 @@ type Agent = {
 
 async function walk(
   seed: number,
-  { host, histories, followUps, threads, changeSetUp, install, missing }: ReturnType<typeof createHost>,
+  { host, begin, changeSetUp, install, missing }: ReturnType<typeof createHost>,
 ) {
+  let { histories, followUps, threads } = begin()
   const random = randomFrom(seed)
   const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
   const log: string[] = []
@@ -153,6 +167,20 @@ async function walk(
     await new Promise((resolve) => setTimeout(resolve, random() * 500))
     if (random() < 0.3) throw new Error('The network is down')
     missing.delete(kind)
+  }
+  world.hasLostWorktree = false
+  world.makePlace = async (signal, onTaken) => {
+    const { states } = histories
+    if (!states.read(threadId).newPlace) return
+    await new Promise((resolve) => setTimeout(resolve, random() * 200))
+    if (random() < 0.2) throw new Error('The disk is full')
+    host.catalog.saveThread({ ...row(), worktreePath: '/worktree', worktreeBranch: 'branch' })
+    world.hasLostWorktree = false
+    onTaken?.({})
+    if (signal.aborted) return
+    const setUp = new Promise((resolve) => setTimeout(resolve, random() * 500))
+    await Promise.race([setUp, new Promise((resolve) => signal.addEventListener('abort', resolve))])
+    if (!signal.aborted) states.write(threadId, { newPlace: undefined })
   }
   world.start = async (asked) => {
     const { signal, resume, listener } = asked as SessionStart
@@ -336,6 +364,18 @@ async function walk(
       if (missing.has(other)) return false
       missing.add(other)
     },
+    'lose worktree': () => (row().worktreePath ? void (world.hasLostWorktree = true) : false),
+    move() {
+      if (row().worktreePath) return false
+      const place = { branch: 'branch', transferUncommitted: false }
+      threads.moveToWorktree(threadId, place).catch(() => undefined)
+    },
+    async restart() {
+      if (random() < 0.7) return false
+      await pass(0)
+      await Promise.all([threads.closeAll(), pass(1000)])
+      ;({ histories, followUps, threads } = begin())
+    },
     'send again'() {
       const unsent = histories.states.read(threadId).unheard?.find(({ isGivenUp }) => isGivenUp)
       if (!unsent || threads.isLive(threadId)) return false
@@ -406,7 +446,9 @@ async function walk(
   if (waiting.length > 0 && !queue?.paused) return told('Waits for ever')
   if (stoppedAt === written.length && heard.length > 0 && agent?.answer)
     return told('Works, though it was stopped')
-  await Promise.all([threads.close(threadId), pass(2000)])
+  await Promise.all([threads.closeAll(), pass(2000)])
+  host.catalog.removeThread(threadId)
+  histories.remove(threadId)
   return undefined
 }
 
@@ -417,7 +459,8 @@ it('loses no message, whatever the order of events', async () => {
 
 /** Starts a thread whose agent takes messages, but never finishes its answer or exits. */
 async function startSilentAgent() {
-  const { host, threads, followUps } = createHost()
+  const { host, begin } = createHost()
+  const { threads, followUps } = begin()
   const never = new Promise<never>(() => {})
   world.start = async (asked) => ({
     about: { protocolVersion: 1 },
@@ -462,7 +505,8 @@ it('refuses to withdraw a steering message that an exiting agent may still read'
 })
 
 it("doesn't wait for the installation of an agent that the user has already replaced", async () => {
-  const { host, threads, missing } = createHost()
+  const { host, begin, missing } = createHost()
+  const { threads } = begin()
   const prompt = vi.fn(async () => 'end_turn')
   world.start = async () => ({
     about: { protocolVersion: 1 },

@@ -115,6 +115,27 @@ it('runs the first message with permissions that changed while the worktree was 
   await expect.poll(async () => (await thread.row()).status).toBe('needs_approval')
 })
 
+it('starts only the agent to which the user has switched while the worktree was set up', async () => {
+  const { projectId } = await openProject({ setupScript: 'sleep 2' })
+  const thread = await create(projectId, script({ say: 'Rye' }), newBranch)
+  await host().client.post('/api/threads/start', {
+    threadId: thread.threadId,
+    projectLocation: { kind: 'posix', path: '/' },
+    agentKind: PRACTICE_AGENT_KIND,
+    config: { ...config, model: 'steady' },
+    prompt: script({ run: 'pwd' }),
+    providerSwitch: { fromAgentKind: 'other', handoffItemId: 'agent', contextStrategy: 'context-file' },
+  })
+  await expect.poll(async () => (await thread.row()).status).toBe('finished')
+  const { config: taken, worktreePath } = await thread.row()
+  expect(taken.model).toBe('steady')
+  const lines = await thread.lines()
+  expect(lines.at(-1)).toContain(`> ${worktreePath}`)
+  expect(lines).not.toContain('agent: Rye')
+  // The new agent got this message with the conversation so far.
+  expect(await thread.isUnsent()).toBe(false)
+})
+
 it("marks the first message as unsent if the worktree can't be created, and can send it later", async () => {
   const { folder, projectId } = await openProject()
   folder.git('branch', 'bake')

@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import { isThreadAtRest } from '../../renderer/contracts/records/threads/threadStatus.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
-import { withPermissions } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type { ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
 import { agentErrorMessage } from '../agents/agentErrorMessage.ts'
 import { actOnTask } from '../agents/backgroundCommands.ts'
@@ -17,13 +16,19 @@ import type { LaunchInput } from './launchInput.ts'
 import type { PlaceTaken } from './placeOfThread.ts'
 
 type Inner = ThreadSupervisor & TerminalThreads
-type Launch = { input: LaunchInput; ending: AbortController; setUp?: RunningSetUp | undefined }
+
+/** The worktree that is being created for a thread. If the thread needs none, `made` resolves at once. */
+type Place = { made: Promise<void>; ending: AbortController; setUp?: RunningSetUp | undefined }
+type MakePlace = (signal: AbortSignal, onSetUp: (setUp: RunningSetUp | undefined) => void) => Promise<void>
+
+/** The start of an agent that waits for its worktree and its adapter. */
+type Launch = { place: Place; adapter?: Promise<void> | undefined; start(thread: Thread): void }
 
 /**
  * Starts new threads without the help of a client: creates the worktree, sets it up, installs the program
  * that connects the agent if it is missing, and sends the first message. Messages that arrive in the meantime
- * are queued. If the host ends halfway, the message is shown as unsent, and sending it again continues from
- * there.
+ * are queued. If the user switches to another agent, that one starts instead. If the host ends halfway, the
+ * message is shown as unsent, and sending it again continues from there.
  */
 export function withFirstMessages(
   threads: Inner,
@@ -35,30 +40,46 @@ export function withFirstMessages(
   const underWay = new Map<string, Launch>()
 
   function hold(thread: Thread, asked: LaunchInput): void {
+    const { id: threadId, agentKind } = thread
     // The id tells `launch` later that the message is in the history already.
     const input = { ...asked, userMessageItemId: asked.userMessageItemId ?? `user-${randomUUID()}` }
     threads.hold(thread, input)
-    store.afterCommit(() => void bringOn(thread.id, input))
+    store.afterCommit(() => {
+      // The former agent would otherwise work on, and keep the new one from getting the message.
+      threads.unload(threadId)
+      const adapter = lacksAdapter(thread) ? adapters.provide(agentKind) : undefined
+      ignoreFailure(adapter) // Its failure is handled where it is awaited.
+      const place =
+        underWay.get(threadId)?.place ??
+        beginPlace((signal, onSetUp) => makePlace(parts, threadId, signal, onSetUp))
+      void bringOn(threadId, { place, adapter, start: (ready) => startAgent(ready, input) })
+    })
   }
 
-  async function bringOn(threadId: string, input: LaunchInput): Promise<void> {
-    const launch: Launch = { input, ending: new AbortController() }
+  /** Programs that run in a terminal need no adapter. */
+  const lacksAdapter = ({ agentKind, presentationMode }: Thread) =>
+    presentationMode !== 'terminal' && adapters.isMissing(agentKind)
+
+  function beginPlace(make: MakePlace): Place {
+    const ending = new AbortController()
+    const place: Place = { ending, made: Promise.resolve() }
+    place.made = make(ending.signal, (setUp) => (place.setUp = setUp))
+    return place
+  }
+
+  /** Starts the agent once everything is there, unless the user has stopped or replaced it before. */
+  async function bringOn(threadId: string, launch: Launch): Promise<void> {
     underWay.set(threadId, launch)
-    const { signal } = launch.ending
-    const isWanted = () => !signal.aborted && catalog.thread(threadId)?.archived === false
+    const isLatest = () => underWay.get(threadId) === launch
+    const isWanted = () => isLatest() && catalog.thread(threadId)?.archived === false
     try {
-      const provideAdapter = () => adapters.provide(requireThread(host, threadId).agentKind)
-      ignoreFailure(provideAdapter())
-      await makePlace(parts, threadId, signal, (setUp) => {
-        launch.setUp = setUp
-      })
-      // In the meantime, the installation may have failed, or the user may have chosen another agent.
-      await provideAdapter()
-      forget(threadId, launch)
-      if (isWanted()) startAgent(catalog.thread(threadId)!, launch.input)
+      await launch.place.made
+      await launch.adapter
+      if (isWanted()) launch.start(requireThread(host, threadId))
     } catch (error) {
-      forget(threadId, launch)
       if (isWanted()) giveUp(threadId, error)
+    } finally {
+      if (isLatest()) underWay.delete(threadId)
     }
   }
 
@@ -67,10 +88,11 @@ export function withFirstMessages(
     threads.giveUp(threadId, agentErrorMessage(error) ?? 'The thread could not start.')
   }
 
-  function startAgent(thread: Thread, input: LaunchInput): void {
+  function startAgent(thread: Thread, input: Omit<LaunchInput, 'config'>): void {
     const isTerminal = thread.presentationMode === 'terminal'
     const waiting = isTerminal ? waitingFor(thread.id) : []
-    threads.launch(thread, input)
+    // The user may have changed the permissions in the meantime, so use the thread's present settings.
+    threads.launch(thread, { ...input, config: thread.config })
     // An agent that runs in a terminal doesn't ask the host for the next message, so send all queued ones
     // now.
     for (const next of waiting) {
@@ -81,41 +103,36 @@ export function withFirstMessages(
 
   const waitingFor = (threadId: string) => (followUps.queue(threadId)?.items ?? []) as WaitingInput[]
 
+  /** Whether a queued message is to be sent as soon as there is an agent. */
+  const hasNext = (threadId: string) => {
+    const isPaused = followUps.queue(threadId)?.paused
+    return waitingFor(threadId).some(({ skipsPause }) => !isPaused || skipsPause)
+  }
+
   /**
    * Moves the thread to its new worktree, or continues a move that was cut off. Resolves
    * once the worktree exists.
    */
   function goOnMoving(threadId: string, hadAgent: boolean): Promise<PlaceTaken> {
-    const { config } = requireThread(host, threadId)
-    const launch: Launch = { input: { prompt: '', config }, ending: new AbortController() }
-    underWay.set(threadId, launch)
-    const { signal } = launch.ending
-    const onSetUp = (setUp: RunningSetUp | undefined) => {
-      launch.setUp = setUp
-    }
-
-    async function run(onTaken: (taken: PlaceTaken) => void): Promise<void> {
-      try {
-        await threads.close(threadId)
-        if (hadAgent && !signal.aborted) feed.update(threadId, { status: 'launching', attention: 'working' })
-        await makePlace(parts, threadId, signal, onSetUp, onTaken)
-      } catch (error) {
-        endFailedMove(threadId)
-        throw error
-      } finally {
-        forget(threadId, launch)
-        const thread = catalog.thread(threadId)
-        const isAwaited = hadAgent || waitingFor(threadId).some(({ skipsPause }) => skipsPause)
+    return new Promise((resolve, reject) => {
+      const place = beginPlace(async (signal, onSetUp) => {
         try {
-          if (thread && !thread.archived && !signal.aborted && isAwaited) startAgent(thread, launch.input)
+          await threads.close(threadId)
+          if (hadAgent && !signal.aborted)
+            feed.update(threadId, { status: 'launching', attention: 'working' })
+          await makePlace(parts, threadId, signal, onSetUp, resolve)
         } catch (error) {
-          // While the worktree was being created, other agents may have reached the limit of running agents,
-          // so that this one can't start.
-          giveUp(threadId, error)
+          endFailedMove(threadId)
+          reject(error as Error)
         }
-      }
-    }
-    return new Promise((resolve, reject) => void run(resolve).catch(reject))
+      })
+      void bringOn(threadId, {
+        place,
+        start(thread) {
+          if (hadAgent || hasNext(threadId)) startAgent(thread, { prompt: '' })
+        },
+      })
+    })
   }
 
   /**
@@ -134,14 +151,13 @@ export function withFirstMessages(
     events.publish({ type: 'remote-threads-changed' })
   }
 
-  /** Call when a launch is over. Another one may have replaced it. */
-  function forget(threadId: string, launch: Launch): void {
-    if (underWay.get(threadId) === launch) underWay.delete(threadId)
-  }
-
   function stop(threadId: string): void {
-    underWay.get(threadId)?.ending.abort()
+    const launch = underWay.get(threadId)
+    if (!launch) return
+    launch.place.ending.abort()
     underWay.delete(threadId)
+    // While a thread moves to a worktree, its agent isn't running, so `threads` wouldn't pause the queue.
+    followUps.pauseIncludingSteering(threadId)
   }
 
   /**
@@ -204,19 +220,19 @@ export function withFirstMessages(
       }
     },
     launch(thread, input) {
-      // When the user opens a thread, its window launches it without a message, to start the agent early.
-      const isEmpty = !input.prompt && !input.segments?.length && !input.userMessageItemId
-      // If the user switches to another agent, don't wait until the former one is installed. But do wait for
-      // the worktree, which the new agent needs, too.
-      const replacesAgent = input.isHandoff && !isEmpty && !states.read(thread.id).newPlace
-      if (replacesAgent) store.afterCommit(() => stop(thread.id))
-      else if (queue({ ...input, threadId: thread.id })) return
-      // Don't create a worktree just to start the agent early.
-      if (!isEmpty && leaveLostWorktree(thread.id))
+      const { prompt, segments, userMessageItemId, isHandoff } = input
+      const hasMessage = Boolean(prompt || segments?.length || userMessageItemId)
+      const isSwitch = isHandoff && hasMessage
+      if (!isSwitch && queue({ ...input, threadId: thread.id })) return
+      const isAwaited = hasMessage || hasNext(thread.id)
+      if (isAwaited && leaveLostWorktree(thread.id))
         states.write(thread.id, { newPlace: { createBranch: false, transferUncommitted: false } })
-      const mustWait = states.read(thread.id).newPlace || adapters.isMissing(thread.agentKind)
-      if (!isEmpty && mustWait) store.transaction(() => hold(thread, input))
-      else threads.launch(thread, input)
+      const lacksPlace = states.read(thread.id).newPlace !== undefined
+      if (isAwaited && (lacksPlace || lacksAdapter(thread) || underWay.has(thread.id)))
+        return store.transaction(() => hold(thread, input))
+      // When the user opens a thread, its window launches it without a message, to start the agent early. Don't
+      // create a worktree or install anything just for that.
+      if (!lacksPlace || thread.presentationMode === 'terminal') threads.launch(thread, input)
     },
     send(input) {
       if (queue(input)) return
@@ -228,16 +244,8 @@ export function withFirstMessages(
     async steer(input) {
       if (!queue(input)) await threads.steer(input)
     },
-    setPermissions(threadId, permissions) {
-      const launch = underWay.get(threadId)
-      if (launch) {
-        const { input } = launch
-        launch.input = { ...input, config: withPermissions(input.config, permissions) }
-      }
-      threads.setPermissions(threadId, permissions)
-    },
     runTaskAction(threadId, actionId, payload) {
-      const setUp = underWay.get(threadId)?.setUp
+      const setUp = underWay.get(threadId)?.place.setUp
       if (!setUp) return threads.runTaskAction(threadId, actionId, payload)
       return actOnTask(
         new Set([setUp.taskId]),

@@ -130,18 +130,6 @@ export class LiveThread {
     })
   }
 
-  /**
-   * Stores a message until `launch` is called with its id, because the host first has to install the agent or
-   * to create its worktree. Ends the former agent now, which would otherwise work on, and keep the new one from
-   * getting the message.
-   */
-  hold(input: LaunchInput): void {
-    const { messages, feed, host } = this.#parts
-    messages.add(this.#id, messages.toLaunch(this.#id, input, this.isLive))
-    feed.updateNow(this.#id, { ...beginsWith(input), status: 'launching' })
-    host.store.afterCommit(() => ignoreFailure(this.#leave()))
-  }
-
   send(input: LaunchInput): void {
     if (!this.isLive) this.requireSession()
     this.#parts.messages.inOneWrite(() => this.#deliver(input))
@@ -304,6 +292,11 @@ export class LiveThread {
     await ended
   }
 
+  /** Ends the agent. The thread's row stays as it is, so that an unread answer stays unread. */
+  unload(): void {
+    ignoreFailure(this.#leave())
+  }
+
   /** Ends the agent, or keeps the next one from starting if the former one is still ending. */
   async #leave(): Promise<void> {
     if (this.session) ignoreFailure(this.#end(this.session))
@@ -311,11 +304,6 @@ export class LiveThread {
     if (agent.at !== 'ending') return
     agent.next = undefined
     await agent.ended
-  }
-
-  /** Ends an idle agent. The thread's row stays as it is, so that an unread answer stays unread. */
-  unload(): void {
-    if (this.session) ignoreFailure(this.#end(this.session))
   }
 
   async closeWithHost(): Promise<void> {
@@ -504,7 +492,7 @@ export class LiveThread {
 }
 
 /** Changes a thread's row for a turn that begins with this message. */
-const beginsWith = ({
+export const beginsWith = ({
   userMessageItemId: turnId,
 }: Pick<LaunchInput, 'userMessageItemId'>): RuntimeChange => ({
   status: 'working',

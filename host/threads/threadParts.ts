@@ -35,10 +35,7 @@ export type ThreadParts = {
 export type ThreadSupervisor = {
   /** Starts the thread's agent or resumes its session, and sends the input, if there is any. */
   launch(thread: Thread, input: LaunchInput): void
-  /**
-   * Stores a message in its thread until `launch` is called with its id, and ends the thread's former agent.
-   * Runs in the open transaction.
-   */
+  /** Stores a message in its thread until `launch` is called with its id. Runs in the open transaction. */
   hold(thread: Thread, input: LaunchInput): void
   /** Marks the pending message as unsent, and shows the reason in the thread. */
   giveUp(threadId: string, reason: string): void
@@ -81,7 +78,7 @@ export type ThreadSupervisor = {
    * they are deleted, also for new threads.
    */
   whileDeletingWorktrees<T>(worktreePaths: readonly string[], work: () => Promise<T>): Promise<T>
-  /** Ends the thread's idle agent without a visible change. The next message starts it again. */
+  /** Ends the thread's agent without a change to the thread's row. The next message starts it again. */
   unload(threadId: string): void
   answer(threadId: string, requestId: string, response: unknown): void
   /** Runs an action that a background task offers. */

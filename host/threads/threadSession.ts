@@ -566,7 +566,8 @@ export class ThreadSession {
         const message = this.#toBlocks({ ...input, transcript, appContext }, files)
         const snapshot = input.clientContext?.conversationSnapshot
         if (snapshot) context.parentNews.noteTold(agent.id, snapshot)
-        this.#options.onHandedOver(Boolean(transcript))
+        // After a switch from another agent, the message itself contains the conversation.
+        this.#options.onHandedOver(isNew)
         // Poll for a goal that this message sets. It would otherwise show only with the agent's
         // first output, which may take minutes.
         const looking = setInterval(() => void this.#goal?.refresh(), GOAL_LOOK_MS)

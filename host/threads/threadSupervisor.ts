@@ -14,7 +14,7 @@ import type { ActivityLog } from '../profile/activityLog.ts'
 import { requireRoomFor } from '../settings/requireRoomFor.ts'
 import { placeIn } from './agentChoices.ts'
 import { createAgentStarter } from './agentStarter.ts'
-import { LiveThread, type LiveThreadParts } from './liveThread.ts'
+import { beginsWith, LiveThread, type LiveThreadParts } from './liveThread.ts'
 import { createMessageRecord } from './messageRecord.ts'
 import { refuseOverlongMessage, toMessageContent } from './promptInput.ts'
 import { requireThread } from './threadCommands.ts'
@@ -126,7 +126,8 @@ export function createThreadSupervisor(
     hold(thread, input) {
       refuseOverlongMessage(input)
       refuseWhileAway(thread.id)
-      threadOf(thread.id).hold(input)
+      messages.add(thread.id, messages.toLaunch(thread.id, input, threadOf(thread.id).isLive))
+      feed.updateNow(thread.id, { ...beginsWith(input), status: 'launching' })
     },
     giveUp(threadId, reason) {
       feed.record(threadId, errorItem(threadId, { message: reason }))
