@@ -201,6 +201,18 @@ describe('a permission that the user has withdrawn', () => {
     await thread.until('needs_approval')
   })
 
+  it('no longer applies to a message that waits until the former agent has ended', async () => {
+    const slow = script({ saves: 2000 }, { say: 'Wait' }, { silence: true })
+    const thread = await driveThread(host().client, slow, { config: trusted })
+    await expect.poll(thread.lines).toContain('agent: Wait')
+    const closed = thread.post('close')
+    await thread.until('inactive')
+    await thread.restart({ prompt: asks, config: trusted })
+    await thread.post('command', forbid)
+    await closed
+    await thread.until('needs_approval')
+  })
+
   it.each([
     ['send', {}],
     ['steer/set', {}],
