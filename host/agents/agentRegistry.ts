@@ -46,6 +46,8 @@ export type AgentRegistry = {
   whyMissing(kind: string): string
   /** Like `find`, but throws the message of `whyMissing` instead of returning undefined. */
   require(kind: string, config?: Partial<ThreadConfig>): AgentDefinition
+  /** Like `require`, for running the agent's own interface in a terminal, which needs no adapter. */
+  requireForTerminal(kind: string): AgentDefinition
   /** Whether a program was added, removed or changed since the last refresh. */
   isOutdated(): boolean
   report(): AgentStatusReport
@@ -134,7 +136,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     const { mark } = located
     if (located.state === 'absent') return save(definition.kind, mark, absentAgent(definition))
     if (located.state === 'needs-adapter')
-      return save(definition.kind, mark, agentWithoutAdapter(definition, located.program))
+      return save(definition.kind, mark, agentWithoutAdapter(located.runnable, located.program))
     const before = known.get(definition.kind)
     // Keep the earlier status if the agent's keys can't be read. Without them, it would report another
     // account, or none.
@@ -216,9 +218,11 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
 
   function find(kind: string, config?: Partial<ThreadConfig>): AgentDefinition | undefined {
     const located = locate(kind, config)
-    if (located?.state !== 'ready' || lacksSecrets(located.runnable)) return undefined
-    return { ...located.runnable, signIns }
+    return located?.state === 'ready' ? withSecrets(located.runnable) : undefined
   }
+
+  const withSecrets = (definition: AgentDefinition) =>
+    lacksSecrets(definition) ? undefined : { ...definition, signIns }
 
   /**
    * Whether the agent's secrets can't be read. Without them, it would use another account, or ask for
@@ -238,7 +242,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     if (definition && !setUpAgent(host, definition))
       return `The settings of ${label} can't be read. Set the profile up again.`
     const located = locate(kind)
-    if (located?.state === 'ready' && lacksSecrets(located.runnable)) {
+    if (located && located.state !== 'absent' && lacksSecrets(located.runnable)) {
       try {
         host.secrets.requireReadable()
       } catch (error) {
@@ -250,15 +254,20 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       : `${label} is not installed on this machine.`
   }
 
+  function refuseMissing(kind: string): never {
+    throw new HostError(422, 'agent_not_installed', whyMissing(kind))
+  }
+
   return {
     find,
     isKnown: (kind) => definitionOf(kind) !== undefined,
     lacksAdapter: (kind) => locate(kind)?.state === 'needs-adapter',
     whyMissing,
-    require(kind, config) {
-      const definition = find(kind, config)
-      if (definition) return definition
-      throw new HostError(422, 'agent_not_installed', whyMissing(kind))
+    require: (kind, config) => find(kind, config) ?? refuseMissing(kind),
+    requireForTerminal(kind) {
+      const located = locate(kind)
+      const definition = located && located.state !== 'absent' ? withSecrets(located.runnable) : undefined
+      return definition ?? refuseMissing(kind)
     },
     isOutdated: () =>
       definitions().some(({ kind }) => locate(kind)?.mark !== (known.get(kind)?.program ?? '')),

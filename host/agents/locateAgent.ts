@@ -6,10 +6,13 @@ import { resolveCmdShim } from './resolveCmdShim.ts'
 import { findExecutable } from './findExecutable.ts'
 import { copiesFolder, readOwnCopies, type OwnCopy } from './install/ownCopies.ts'
 
-/** What is installed of an agent on this machine. `mark` changes when any of its programs does. */
+/**
+ * What is installed of an agent on this machine. `mark` changes when any of its programs does. Without its
+ * adapter, an agent can only show its own interface in a terminal.
+ */
 export type Located =
   | { state: 'absent'; mark: '' }
-  | { state: 'needs-adapter'; mark: string; program: string }
+  | { state: 'needs-adapter'; mark: string; program: string; runnable: AgentDefinition }
   | { state: 'ready'; mark: string; runnable: AgentDefinition }
 
 type Host = Pick<HostContext, 'store' | 'dataDir' | 'agentPath'>
@@ -43,7 +46,8 @@ export function locateAgent(
   const command = own || findExecutable(definition.command, host.agentPath)
   if (command)
     return { state: 'ready', mark: markOf(command), runnable: { ...definition, interactive, command } }
-  return program ? { state: 'needs-adapter', mark: markOf(program), program } : { state: 'absent', mark: '' }
+  if (!program) return { state: 'absent', mark: '' }
+  return { state: 'needs-adapter', mark: markOf(program), program, runnable: { ...definition, interactive } }
 }
 
 /**

@@ -83,7 +83,7 @@ export function describeAgent(
 
 /**
  * The status of an installed agent without its adapter, the program that connects it to this host. Users can
- * choose the agent like any other, and are then offered the adapter.
+ * choose the agent like any other, and are then offered the adapter, unless they use it in a terminal.
  */
 export function agentWithoutAdapter(definition: AgentDefinition, program: string): AgentStatus {
   return {
@@ -91,7 +91,7 @@ export function agentWithoutAdapter(definition: AgentDefinition, program: string
     installed: true,
     executablePath: program,
     requiredRegistryAgentId: definition.registryId,
-    capabilities: describeCapabilities({}, []),
+    capabilities: { ...describeCapabilities({}, []), ...(definition.interactive && inTerminalToo()) },
   }
 }
 

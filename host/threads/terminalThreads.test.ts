@@ -46,9 +46,9 @@ while read -r line; do
 done
 `
 
+/** Starts a host that has Claude's program, but not its adapter, which a terminal doesn't need. */
 async function startWithProgram() {
   const bin = mkdtempSync(join(tmpdir(), 'quorvane-terminal-'))
-  installStandInAgent({ bin }, 'claude-agent-acp', { models: { one: 'One' } })
   writeFileSync(join(bin, 'claude'), PROGRAM)
   chmodSync(join(bin, 'claude'), 0o755)
   const host = await startTestHost({ agentPath: bin })
@@ -283,7 +283,7 @@ read -r line
 it('gives a terminal agent a file with the threads that a message mentions', async () => {
   const { bin, host } = await startWithProgram()
   try {
-    const other = await driveThread(host.client, 'Use rye', { agentKind: 'claude' })
+    const other = await driveThread(host.client, 'Use rye')
     await other.until('finished')
     const thread = await driveThread(host.client, '>working< as in @Bread', {
       agentKind: 'claude',

@@ -60,7 +60,7 @@ export function withTerminalThreads(
     const { id: threadId } = thread
     refuseOverlongMessage(input)
     if (running.has(threadId) && !input.isHandoff) return type(threadId, input)
-    const definition = agents.require(thread.agentKind)
+    const definition = agents.requireForTerminal(thread.agentKind)
     const { label, interactive: file, interactiveSessions: sessions, interactiveArgs = [] } = definition
     if (!file) throw new HostError(409, 'no_terminal_mode', `${label} can't run in a terminal here.`)
     const program = file
@@ -294,6 +294,10 @@ export function withTerminalThreads(
       if (thread.presentationMode === 'terminal') return launch(thread, input)
       stop(thread.id)
       chats.launch(thread, input)
+    },
+    hold(thread, input) {
+      stop(thread.id)
+      chats.hold(thread, input)
     },
     send(input) {
       if (!running.has(input.threadId)) return chats.send(input)

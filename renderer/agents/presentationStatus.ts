@@ -17,7 +17,7 @@ export function resolveAgentStatusForPresentation(
   mode: PresentationMode,
   session?: Pick<SessionRef, 'providerSessionId'>,
 ): AgentStatus {
-  const withAuth = withPresentationAuth(status, mode)
+  const withAuth = withoutNeedlessAdapter(withPresentationAuth(status, mode), mode)
   const capabilities = resolvePresentationCapabilities(status.capabilities, mode)
   const base = capabilities === withAuth.capabilities ? withAuth : { ...withAuth, capabilities }
   const variant = selectRuntimeVariant(status, mode, session)
@@ -40,6 +40,13 @@ export function resolveAgentStatusForPresentation(
   if (!variant.authUsesProviderLogin) return signedOut
   const definesLogin = loginFields.some((field) => variant[field] !== undefined)
   return copyLoginFields(definesLogin ? variant : status, signedOut)
+}
+
+/** Only chats need the adapter that an agent may lack. */
+function withoutNeedlessAdapter(status: AgentStatus, mode: PresentationMode): AgentStatus {
+  if (mode !== 'terminal' || !status.requiredRegistryAgentId) return status
+  const { requiredRegistryAgentId: _adapter, ...rest } = status
+  return rest
 }
 
 export function selectRuntimeVariant(

@@ -62,7 +62,9 @@ it('clears the effort for a model that already implies one, and refuses an unava
   expect(withModelPick(on({ model: 'b1', thinking: true }, 'b'), choices, pick)).toBeUndefined()
 })
 
-it('ignores the choice of a presentation mode that no agent supports', () => {
+it("keeps the agent if the user chooses a presentation mode that it doesn't support", () => {
   const target = on({})
-  expect(withPresentationMode(target, choices, 'terminal')).toBe(target)
+  const other = testAgent('c', testCapabilities(['c1'], { presentationModes: ['gui', 'terminal'] }))
+  const agents = [...choices.agents, other]
+  expect(withPresentationMode(target, { ...choices, agents }, 'terminal')).toBe(target)
 })

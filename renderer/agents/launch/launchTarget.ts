@@ -97,29 +97,15 @@ export function withModelPick(
   return patch && withConfigPatch(target, choices, patch, isFamily ? 'family-resolved' : 'raw-pick')
 }
 
-/**
- * Switches between terminal and chat mode. Keeps the agent and its configuration if it supports the mode,
- * otherwise selects the first agent that does.
- */
+/** Switches between terminal and chat mode. Changes nothing if the agent doesn't support the mode. */
 export function withPresentationMode(
   target: LaunchTarget,
   choices: LaunchChoices,
   mode: PresentationMode,
 ): LaunchTarget | undefined {
-  const current = findAgent(choices, target.agentKind)
-  const agent = [current, ...choices.agents].find((each) => each && supportsPresentationMode(each, mode))
-  if (!agent) return target
+  const agent = findAgent(choices, target.agentKind)
+  if (!agent || !supportsPresentationMode(agent, mode)) return target
   const start = resolveAgentStartConfig(agent, mode, choices)
-  if (agent !== current)
-    return commit(
-      target,
-      choices,
-      agent,
-      mode,
-      { ...start, ...toolTogglesOf(target.config) },
-      { type: 'owner-retarget' },
-    )
-
   const capabilitiesIn = (each: PresentationMode) =>
     launchCapabilities(agent, each, choices.hiddenModelsByAgent)
   const translation = translateFamilySelection(

@@ -127,15 +127,17 @@ export function DraftComposer(props: ThreadDraftViewProps) {
   const pick = props.pickFiles ?? (readBridge()?.pickFiles && (() => callHost('pickFiles', {})))
   const offers = (mode: 'gui' | 'terminal') =>
     choice.agents.some((agent) => supportsPresentationMode(agent, mode))
-  const showsModeTabs = choice.selection && !props.chatOnly && offers('gui') && offers('terminal')
+  const showsModeTabs = !props.chatOnly && offers('gui') && offers('terminal')
+  const selected = choice.agents.find(({ kind }) => kind === choice.selection?.agentKind)
   const worktreeControls = <DraftWorktreeControls project={project} worktree={worktree} />
 
   return (
     <div ref={root} data-compose-dock={composerKey} className="flex flex-col gap-2">
-      {showsModeTabs && choice.selection && (
+      {showsModeTabs && choice.selection && selected && (
         <PresentationModeTabs
-          supportsGui
-          supportsTerminal
+          supportsGui={supportsPresentationMode(selected, 'gui')}
+          supportsTerminal={supportsPresentationMode(selected, 'terminal')}
+          agentLabel={selected.label}
           presentationMode={choice.selection.presentationMode}
           onChange={choice.changePresentationMode}
           onPointed={() => hasOnScreenKeyboard() || focusComposerInSight(composerKey)}

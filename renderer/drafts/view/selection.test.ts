@@ -154,14 +154,8 @@ it('starts a chat where only chats are possible, even if a model was picked for 
   })
 })
 
-it('switches to the first agent that has the chosen interface, or changes nothing if none has', () => {
-  expect(changeDraftPresentationMode(inChat, context(), 'terminal')).toMatchObject({
-    agentKind: 'both',
-    presentationMode: 'terminal',
-  })
-  expect(
-    changeDraftPresentationMode(inChat, context({}, { agents: agents.slice(0, 2) }), 'terminal'),
-  ).toBeUndefined()
+it("doesn't switch to another agent if the selected one has no CLI", () => {
+  expect(changeDraftPresentationMode(inChat, context(), 'terminal')).toBeUndefined()
 })
 
 it("restores the model and mode of a chat when the user switches to the agent's CLI and back", () => {

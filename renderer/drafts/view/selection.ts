@@ -281,32 +281,23 @@ function pickOtherAgent(
   return rebind(previous, { ...target, config }, retargetEdit(isFamily ? agent : undefined, config))
 }
 
+/** Switches between chat and terminal. Returns undefined if the agent doesn't support the mode. */
 export function changeDraftPresentationMode(
   selection: Selection,
   context: SelectionContext,
   presentationMode: PresentationMode,
 ): SelectionStep {
-  const own = context.agents.find(({ kind }) => kind === selection.agentKind)
-  if (!own) return undefined
+  const agent = context.agents.find(({ kind }) => kind === selection.agentKind)
+  if (!agent || !supportsPresentationMode(agent, presentationMode)) return undefined
   const target = { ...selection, presentationMode }
-  if (supportsPresentationMode(own, presentationMode)) {
-    if (configuredMode(context.agents, selection) === configuredMode(context.agents, target)) return target
-    const { capabilities } = resolveAgentForPresentation(own, presentationMode)
-    const patch = getProviderConfigResolver(own.kind)?.({
-      capabilities,
-      config: selection.config,
-      presentationMode,
-    })
-    return carryFamily(selection, target, context) ?? applyDraftConfigPatch(target, context, patch ?? {})
-  }
-
-  const other = context.agents.find((agent) => supportsPresentationMode(agent, presentationMode))
-  if (!other) return undefined
-  const onOther = { ...target, agentKind: other.kind }
-  const isConfigured = configuredMode(context.agents, onOther) === presentationMode
-  return (
-    (isConfigured ? carryFamily(selection, onOther, context) : undefined) ?? startInMode(onOther, context)
-  )
+  if (configuredMode(context.agents, selection) === configuredMode(context.agents, target)) return target
+  const { capabilities } = resolveAgentForPresentation(agent, presentationMode)
+  const patch = getProviderConfigResolver(agent.kind)?.({
+    capabilities,
+    config: selection.config,
+    presentationMode,
+  })
+  return carryFamily(selection, target, context) ?? applyDraftConfigPatch(target, context, patch ?? {})
 }
 
 /**

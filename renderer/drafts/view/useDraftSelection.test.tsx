@@ -1,7 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 import { testAgent, testCapabilities } from '../../agents/testAgent.ts'
-import type { PresentationMode } from '../../contracts/records/threads/threadConfig.ts'
 import { DEFAULT_SHARED_SETTINGS } from '../../contracts/settings/sharedSettings.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { moveDraftToGroupMember } from '../../projects/groups/moveDraftToGroupMember.ts'
@@ -39,39 +38,6 @@ it('keeps the enabled tools when the user leaves the draft and returns', async (
   })
   await unmount()
   expect((await show()).result.current.launchConfig).toMatchObject({ browserMcp: true, computerUse: true })
-})
-
-it('selects another agent if the current one has no CLI, and restores the former agent for a chat', async () => {
-  const withModes = (...presentationModes: PresentationMode[]) => ({
-    ...testCapabilities(['oak']),
-    presentationModes,
-  })
-  const agentStatuses = [
-    testAgent('codex', withModes('gui')),
-    testAgent('gemini', withModes('gui', 'terminal')),
-  ]
-  const content = { segments: [{ kind: 'text' as const, content: 'Fire' }], attachments: [] }
-  useAppStore.setState({ draftContents: { kiln: content } })
-  const show = () => renderHook(() => useDraftSelection({ project: testProject('kiln'), agentStatuses }))
-  const first = await show()
-  await first.act(() => first.result.current.changePresentationMode('terminal'))
-  expect(first.result.current.selection).toMatchObject({ agentKind: 'gemini', presentationMode: 'terminal' })
-  await first.unmount()
-  useAppStore.getState().clearDraftContent('kiln')
-  const empty = await show()
-  expect(empty.result.current.selection).toMatchObject({ agentKind: 'codex', presentationMode: 'gui' })
-  await empty.unmount()
-  useAppStore.getState().saveDraftContent('kiln', content)
-
-  const { result, act } = await show()
-  expect(result.current.selection).toMatchObject({ agentKind: 'gemini', presentationMode: 'terminal' })
-  await act(() => result.current.changePresentationMode('gui'))
-  expect(result.current.selection).toMatchObject({ agentKind: 'codex', presentationMode: 'gui' })
-
-  await act(() => result.current.changePresentationMode('terminal'))
-  await act(() => void result.current.pickModel({ agentKind: 'gemini', model: 'oak' }))
-  await act(() => result.current.changePresentationMode('gui'))
-  expect(result.current.selection).toMatchObject({ agentKind: 'gemini', presentationMode: 'gui' })
 })
 
 it('keeps plan mode when a draft moves to another project, until the user turns it off', async () => {

@@ -21,7 +21,6 @@ import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.
 import { getProject } from '../../state/selectors/records.ts'
 import {
   reloadProjectDraft,
-  type DraftChoices,
   draftChoices,
   setDraftChoices,
   type ToolFlags,
@@ -77,8 +76,7 @@ export function useDraftSelection(props: AgentChoiceProps) {
   /** The agent and configuration for the next draft, after another window has sent the current one. */
   const [next, setNext] = useState<DraftSelection>()
   const last = own ?? next ?? props.lastDraftConfig
-  const [standIn, setStandIn] = useState(() => (draftSelection ? undefined : storedStandIn(draftId)))
-  const [picked, setPicked] = useState(standIn?.shown)
+  const [picked, setPicked] = useState<Selection>()
   const [isContextTouched, setContextTouched] = useState(false)
   const [ownTools, setOwnTools] = useState<ToolFlags>({})
   const { tools: projectTools = {} } = useDraftChoices(draftSelection ? undefined : draftId)
@@ -130,28 +128,21 @@ export function useDraftSelection(props: AgentChoiceProps) {
     setProjectDraftConfigOnHost(project.id, record)
   }
 
-  function show(next: Selection, nextStandIn?: DraftChoices['standIn']): void {
-    setPicked(next)
-    setStandIn(nextStandIn)
-    if (!draftSelection) setDraftChoices(draftId, { standIn: nextStandIn })
-  }
-
   function commit(step: SelectionStep, { suppressFailureToast = false } = {}): boolean {
     if (step === 'refused' && !suppressFailureToast) toast.danger(t("This combination isn't available."))
     if (!chosen || !step || step === 'refused') return false
-    show(step)
-    if (!draftSelection) rememberForAgents(standIn?.own ?? chosen, step, project.id)
+    setPicked(step)
+    if (!draftSelection) rememberForAgents(chosen, step, project.id)
     persist(step)
     return true
   }
 
-  function startAnew(stored: DraftSelection | null, nextStandIn?: DraftChoices['standIn']): void {
+  function startAnew(stored: DraftSelection | null): void {
     known.current = stored
     const start = nextSelection(project.id)
     setOwn(stored)
     setNext(start)
-    setPicked(nextStandIn?.shown)
-    setStandIn(nextStandIn)
+    setPicked(undefined)
     setContextTouched(false)
     setWorktreeMode(worktreeModeOf(stored ?? start ?? props.lastDraftConfig))
   }
@@ -161,12 +152,10 @@ export function useDraftSelection(props: AgentChoiceProps) {
     if (draftSelection) return
     reloadProjectDraft(draftId)
     const stored = storedSelection(draftId)
-    if (isSameData(stored, known.current)) return
-    startAnew(stored)
-    if (standIn) setDraftChoices(draftId, { standIn: undefined })
+    if (!isSameData(stored, known.current)) startAnew(stored)
   })
   const followReturn = useEffectEvent((returnedId: string) => {
-    if (!draftSelection && returnedId === draftId) startAnew(storedSelection(draftId), storedStandIn(draftId))
+    if (!draftSelection && returnedId === draftId) startAnew(storedSelection(draftId))
   })
   useEffect(() => {
     const listener = () => followOthers()
@@ -213,24 +202,14 @@ export function useDraftSelection(props: AgentChoiceProps) {
     },
     changePresentationMode(mode: PresentationMode): void {
       if (!chosen) return
-      const own = standIn?.own.presentationMode === mode ? standIn.own : undefined
-      const isBack = own && agentInMode(agents, own)
-      const next = isBack ? own : changeDraftPresentationMode(chosen, context, mode)
-      if (next && next !== 'refused' && next.agentKind !== chosen.agentKind) {
-        // The user hasn't selected this agent. It only replaces one that doesn't support the mode, so don't
-        // store it for the project's next thread, and restore the user's agent when they switch back.
-        show(next, isBack ? undefined : { own: chosen, shown: next })
-        if (draftSelection) persist(next)
-        return
-      }
       // Store the presentation mode now, because the draft's record doesn't contain it, and the user may open
       // another thread next.
-      if (commit(next) && !draftSelection)
+      if (commit(changeDraftPresentationMode(chosen, context, mode)) && !draftSelection)
         useSharedSettingsStore.getState().setLastPresentationMode(chosen.agentKind, mode)
     },
     changeWorktreeMode(mode: WorktreeMode): void {
       setWorktreeMode(mode)
-      if (chosen) persist(standIn?.own ?? chosen, mode)
+      if (chosen) persist(chosen, mode)
     },
     /** The configuration with which the thread starts. */
     launchConfig: selection && {
@@ -245,8 +224,6 @@ export function useDraftSelection(props: AgentChoiceProps) {
 
 const storedSelection = (draftId: string): DraftSelection | null =>
   getComposerDraftStore()?.selection('project', draftId) ?? null
-
-const storedStandIn = (draftId: string) => (isUnwritten(draftId) ? undefined : draftChoices(draftId).standIn)
 
 /**
  * Returns the agent and configuration for the project's next thread. Plan mode is turned off, because it

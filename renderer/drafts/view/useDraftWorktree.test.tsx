@@ -41,7 +41,7 @@ it('remembers the choice to transfer uncommitted changes until the text of the d
   const show = () => renderHook(() => useDraftWorktree({ project } as never, choice as never, false))
   const { result, act, unmount } = await show()
   await act(() => result.current.changeMode('new-with-changes'))
-  setDraftChoices('p2', { tools: { browserMcp: false }, standIn: {} as never })
+  setDraftChoices('p2', { tools: { browserMcp: false } })
   await unmount()
   const again = await show()
   expect(again.result.current.requestFields()).toMatchObject({ worktreeTransferUncommitted: true })

@@ -61,7 +61,7 @@ export function useDraftWorktree(
     // Read the draft again before checking whether it is empty, because another tab may have changed its
     // text.
     reloadProjectDraft(draftId)
-    const unchosen = { worktree: undefined, movesChanges: undefined, tools: undefined, standIn: undefined }
+    const unchosen = { worktree: undefined, movesChanges: undefined, tools: undefined }
     if (isUnwritten(draftId)) setDraftChoices(draftId, unchosen)
     else takeOverDraftChoices(draftId)
   }, [isolatedDraft, draftId])

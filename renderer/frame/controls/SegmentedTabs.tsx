@@ -15,6 +15,8 @@ export type SegmentedTab<Id extends string = string> = {
   icon?: ReactNode
   trailing?: ReactNode | ((isActive: boolean) => ReactNode)
   disabled?: boolean
+  /** Shown on hover while the tab is disabled. */
+  disabledReason?: string
 }
 
 export type SegmentedTabsProps<Id extends string> = {
@@ -80,7 +82,7 @@ export function SegmentedTabs<Id extends string>(props: SegmentedTabsProps<Id>) 
       className={`relative ${equalWidth ? 'inline-grid' : 'inline-flex'} h-control items-center p-0.5 ${radius} ${transparent ? '' : 'bg-default-soft'} ${className}`}
     >
       <SegmentedTabsHighlight active={active} radius={radius} />
-      {tabs.map(({ id, label, icon, trailing, disabled }, index) => (
+      {tabs.map(({ id, label, icon, trailing, disabled, disabledReason }, index) => (
         <Fragment key={id}>
           {index > 0 && (
             <span
@@ -95,6 +97,7 @@ export function SegmentedTabs<Id extends string>(props: SegmentedTabsProps<Id>) 
             aria-selected={id === active}
             tabIndex={id === enabled[position]?.id ? 0 : -1}
             disabled={disabled}
+            title={disabled ? disabledReason : undefined}
             onClick={({ detail }) => {
               select(id)
               if (detail > 0) props.onPointed?.()

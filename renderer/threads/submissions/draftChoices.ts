@@ -15,7 +15,6 @@ import type { DraftWorktreeSelection } from '../../state/drafts/draftsSlice.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import { keepTyped } from '../../state/persistence/keepInSession.ts'
 import { webStorage } from '../../state/persistence/webStorage.ts'
-import type { Selection } from '../../drafts/view/selection.ts'
 import type { DraftExperimentCandidate } from '../../drafts/experiment/useDraftExperiment.ts'
 
 /** Tools that can be enabled or disabled for a single thread, which gets them when it starts. */
@@ -39,11 +38,6 @@ export type DraftChoices = {
   /** Whether the user's uncommitted changes are moved into the new worktree. */
   movesChanges?: true | undefined
   tools?: ToolFlags | undefined
-  /**
-   * The agent that is shown instead of the draft's own one, which doesn't support the selected mode (chat or
-   * terminal). Kept until the user switches back or picks another agent.
-   */
-  standIn?: { own: Selection; shown: Selection } | undefined
 }
 
 const KeptSchema = lazy(() =>

@@ -9,6 +9,7 @@ type Props = {
   onPointed?: () => void
   supportsGui: boolean
   supportsTerminal: boolean
+  agentLabel: string
   className?: string
 }
 
@@ -18,6 +19,7 @@ export function PresentationModeTabs({
   onPointed,
   supportsGui,
   supportsTerminal,
+  agentLabel,
   className = '',
 }: Props) {
   return (
@@ -34,7 +36,13 @@ export function PresentationModeTabs({
         onPointed={onPointed}
         tabs={[
           { id: 'gui', label: t('Chat'), icon: <MessageSquare />, disabled: !supportsGui },
-          { id: 'terminal', label: t('CLI'), icon: <SquareTerminal />, disabled: !supportsTerminal },
+          {
+            id: 'terminal',
+            label: t('CLI'),
+            icon: <SquareTerminal />,
+            disabled: !supportsTerminal,
+            disabledReason: t("{label} can't run in a terminal here.", { label: agentLabel }),
+          },
         ]}
       />
     </div>
