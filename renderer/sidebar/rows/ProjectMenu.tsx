@@ -10,7 +10,6 @@ import {
   useIsProjectUnreachable,
 } from '../../projects/machines/useProjectMachines.ts'
 import { setProjectWorkspaceOnHost } from '../../remote/catalog/intents.ts'
-import { setRemoteProjectSynced } from '../../remote/servers/serverActions.ts'
 import { isBrowserHost } from '../../runtime/clientRuntime.ts'
 import { remoteOwnerOf } from '../../runtime/values/remoteIds.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -18,6 +17,7 @@ import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { openGitReview } from '../../threads/actions/panels/openGitReview.ts'
 import { removeProjectCommand } from '../../threads/actions/projects/removeProjectCommand.tsx'
 import { setProjectDisabledCommand } from '../../threads/actions/projects/setProjectDisabledCommand.ts'
+import { stopShowingProject } from '../../threads/actions/projects/stopShowingProject.ts'
 import { openProjectTerminal } from '../../threads/actions/terminals/projectTerminal.ts'
 import { type ActionSubmenu, type MenuLine, type MenuSurface, RowMenu, SEPARATOR } from './rowMenu.tsx'
 import { projectGitSubmenu, useMoveToWorkspaceSubmenu, useRunActionSubmenu } from './submenus.tsx'
@@ -60,10 +60,10 @@ export function ProjectMenu({ project, surface, onAction }: Props) {
       run: () => setProjectDisabledCommand(id, !disabled),
     },
     owner && {
-      id: 'stop-syncing',
-      label: t('Stop syncing'),
+      id: 'stop-showing',
+      label: t('Stop showing here'),
       icon: <CloudOff />,
-      run: () => setRemoteProjectSynced(owner.desktopId, owner.remoteId, false),
+      run: () => stopShowingProject(project, owner),
     },
     {
       id: 'remove-project',

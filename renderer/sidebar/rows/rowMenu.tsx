@@ -67,7 +67,7 @@ type Props = {
 
 /** Actions that change nothing on the host, for devices that may only watch. */
 const HARMLESS =
-  /^(open-(experiment|in-window|as-panel|pr)|git|git-review|github-actions|stop-syncing|environments|(split|merge):.*)$/
+  /^(open-(experiment|in-window|as-panel|pr)|git|git-review|github-actions|stop-showing|environments|(split|merge):.*)$/
 
 /**
  * Returns the menu for a device that may only watch the host: the actions that change nothing there, and a
