@@ -3,10 +3,7 @@ import type { HostEvent, PairedHostNotice } from '../../renderer/contracts/recor
 
 export type PublishedEvent = HostEvent | PairedHostNotice
 
-/**
- * A numbered event, serialised once for all sockets. With `onlyFor`, only the device with this session gets
- * its content.
- */
+/** A numbered event, serialised once for all sockets. With `onlyFor`, only this device gets its content. */
 export type SentEvent = { seq: number; event: PublishedEvent; frame: string; onlyFor?: string | undefined }
 
 export type EventHub = {
@@ -18,7 +15,7 @@ export type EventHub = {
    * Numbers the event and sends it to every connected window. Store the change first, because windows may
    * load the changed data as soon as they get the event.
    */
-  publish(event: PublishedEvent, onlyFor?: string): void
+  publish(event: PublishedEvent, options?: { onlyFor?: string | undefined }): void
   /** Returns all events after `seq`, or undefined if some of them are no longer kept. */
   since(seq: number): readonly SentEvent[] | undefined
   subscribe(listener: (event: SentEvent) => void): () => void
@@ -43,7 +40,7 @@ export function createEventHub(): EventHub {
     get seq() {
       return seq
     },
-    publish(event, onlyFor) {
+    publish(event, { onlyFor } = {}) {
       seq += 1
       const sent = { seq, event, frame: JSON.stringify({ type: 'event', seq, event }), onlyFor }
       kept.push(sent)

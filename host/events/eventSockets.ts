@@ -7,6 +7,7 @@ import { SESSION_EXPIRED_REASON, SOCKET_PATH, SOCKET_QUERY } from '../../rendere
 import type { HostModule, HostSocket, SocketMessage } from '../hostModule.ts'
 import { refuseForeignHost, type HostNames } from '../http/requestGuards.ts'
 import { requestUrl } from '../http/requestUrl.ts'
+import { deviceOf } from '../http/askingDevice.ts'
 import type { Session } from '../http/session.ts'
 import type { Sessions } from '../http/sessions.ts'
 import type { Tickets } from '../http/tickets.ts'
@@ -180,6 +181,7 @@ function connect(
   query: URLSearchParams,
 ) {
   let interests = readInterests(query)
+  const device = deviceOf(session)
   const host: HostSocket = {
     session,
     get waitingBytes() {
@@ -196,8 +198,8 @@ function connect(
   host.send({ type: 'ready', seq: events.seq, epoch: events.epoch })
   const missed = missedEvents(events, query)
   if (!missed) host.send({ type: 'resync-required', seq: events.seq, reason: 'events_no_longer_kept' })
-  else for (const event of missed) send(frameForInterests(event, interests, session.id))
-  const unsubscribe = events.subscribe((event) => send(frameForInterests(event, interests, session.id)))
+  else for (const event of missed) send(frameForInterests(event, interests, device))
+  const unsubscribe = events.subscribe((event) => send(frameForInterests(event, interests, device)))
 
   const expiry = setTimeout(
     () => socket.close(1008, SESSION_EXPIRED_REASON),

@@ -4,17 +4,17 @@ import type { PublishedEvent, SentEvent } from './eventHub.ts'
 const NOTHING: PublishedEvent = { type: 'thread-runtime-events-multi', batches: [] }
 
 /**
- * Returns the frame that sends an event to a window of this session. Leaves out what agents do in threads that
+ * Returns the frame that sends an event to a window on this device. Leaves out what agents do in threads that
  * the window doesn't follow, and lists these threads instead. An event with nothing left is still sent, because
  * clients treat a gap in the event numbers as a loss.
  */
 export function frameForInterests(
   sent: SentEvent,
   interests: ReadonlySet<string> | undefined,
-  sessionId: string,
+  device: string,
 ): string {
-  const { seq, event, frame, onlyFor = sessionId } = sent
-  if (onlyFor !== sessionId) return JSON.stringify({ type: 'event', seq, event: NOTHING })
+  const { seq, event, frame, onlyFor = device } = sent
+  if (onlyFor !== device) return JSON.stringify({ type: 'event', seq, event: NOTHING })
   if (!interests || event.type !== 'thread-runtime-events-multi') return frame
   const wanted = event.batches.filter((batch) => interests.has(batch.threadId))
   if (wanted.length === event.batches.length) return frame

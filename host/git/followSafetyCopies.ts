@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { HostContext } from '../hostContext.ts'
+import { askingDevice } from '../http/askingDevice.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { clearKeptFolders } from './keptFolders.ts'
 import { clearOldCopies, onSafetyCopy } from './safetyCopies.ts'
@@ -11,8 +12,9 @@ const HOUR_MS = 60 * 60_000
 const DAY_MS = 24 * HOUR_MS
 
 /**
- * Notifies clients of what the host keeps before it deletes or overwrites work: safety copies, and the folders
- * of deleted worktrees. Also deletes what has expired, even if its project was removed from this host.
+ * Notifies users of what the host keeps before it deletes or overwrites work: safety copies, and the folders of
+ * deleted worktrees. If a device has asked for the deletion, only its user is notified. Also deletes what has
+ * expired, even if its project was removed from this host.
  */
 export function followSafetyCopies({ store, events, log }: HostContext): () => void {
   const read = (name: string) => readHostValue<string[]>(store, name) ?? []
@@ -25,11 +27,13 @@ export function followSafetyCopies({ store, events, log }: HostContext): () => v
   const report = (error: Error) => log('git', error.message)
   const stopFollowing = onSafetyCopy({
     noteRepository: (commonDir, hasCopies) => note(REPOSITORIES, commonDir, hasCopies),
-    tell: (kept, onlyFor) => events.publish({ type: 'work-kept', ...kept }, onlyFor),
+    tell: (kept) => events.publish({ type: 'work-kept', ...kept }, { onlyFor: askingDevice() }),
     noteFolder(kept) {
       note(PLACES, dirname(kept.folder), true)
+      const onlyFor = askingDevice()
       // If the disk is almost full, the folder may already be deleted now.
-      const tell = () => existsSync(kept.folder) && events.publish({ type: 'folder-kept', ...kept })
+      const tell = () =>
+        existsSync(kept.folder) && events.publish({ type: 'folder-kept', ...kept }, { onlyFor })
       clearFolders().then(tell).catch(report)
     },
   })

@@ -5,9 +5,7 @@ import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { isSamePath } from '../files/hostPath.ts'
 import { hasForge } from '../forge/reachForge.ts'
 import type { HostContext } from '../hostContext.ts'
-import { OWNER } from '../http/ownProcedures.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
-import type { Session } from '../http/session.ts'
 import { isNotTrusted } from '../trust/trustedFolders.ts'
 import { deleteBranch, listBranches, switchBranch } from './branches.ts'
 import { revertAll, revertFile, stageAll, stageFile, unstageAll, unstageFile } from './changes.ts'
@@ -188,13 +186,10 @@ export function createGitProcedures(
     procedure('gitUnstage', ({ projectLocation, filePath }) =>
       change(projectLocation, (folder) => unstageFile(folder, filePath)),
     ),
-    procedure('gitRevert', ({ projectLocation, filePath, mayLose = [], revisions }, { session }) =>
+    procedure('gitRevert', ({ projectLocation, filePath, mayLose = [], revisions }) =>
       change(projectLocation, async (folder) => {
         await requireUnchanged(folder, revisions)
-        await withCopyKept(folder, [filePath], () => revertFile(folder, filePath), {
-          mayLose,
-          onlyFor: deviceOf(session),
-        })
+        await withCopyKept(folder, [filePath], () => revertFile(folder, filePath), { mayLose })
       }),
     ),
     procedure('gitStageAll', ({ projectLocation, shown }) =>
@@ -203,13 +198,12 @@ export function createGitProcedures(
     procedure('gitUnstageAll', ({ projectLocation }) =>
       change(projectLocation, (folder) => unstageAll(folder)),
     ),
-    procedure('gitRevertAll', ({ projectLocation, shown, mayLose = [], revisions }, { session }) =>
+    procedure('gitRevertAll', ({ projectLocation, shown, mayLose = [], revisions }) =>
       change(projectLocation, async (folder) => {
         await requireUnchanged(folder, revisions)
         // Older clients don't say which files the user saw, and can't ask about any.
         await withCopyKept(folder, shown, () => revertAll(folder, shown), {
           mayLose: shown ? mayLose : 'everything',
-          onlyFor: deviceOf(session),
         })
       }),
     ),
@@ -378,12 +372,6 @@ export function createGitProcedures(
 async function heldStash(folder: string, commit: string | undefined): Promise<string | undefined> {
   return commit !== undefined && (await isStashed(folder, checkRef(commit))) ? commit : undefined
 }
-
-/**
- * Returns the session of the device on which the user has pressed the button. Undefined for a call that the
- * desktop app passes on, because its window gets events under another session.
- */
-const deviceOf = (session: Session): string | undefined => (session === OWNER ? undefined : session.id)
 
 const at = (location: ProjectLocation, signal: AbortSignal) => ({
   folder: locationHostPath(location),

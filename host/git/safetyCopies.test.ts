@@ -200,18 +200,27 @@ it.each([
   else expect(project.git('show', `${commit}^3:folder/new`)).toBe('precious')
 })
 
-it('tells only the device on which the user has discarded changes', async () => {
-  const folder = testRepository({ a: '1' })
+it.each([
+  ['changes were discarded', 'gitRevert', { filePath: 'a' }],
+  ['a branch was deleted', 'gitDeleteBranch', { branch: 'side', force: true }],
+  ['a worktree was deleted', 'gitRemoveWorktree', { force: true, deleteBranch: false }],
+] as const)('notifies only the device on which %s', async (_what, name, options) => {
+  const [folder, unrelated] = [testRepository({ a: '1' }), testRepository({ a: '1' })]
+  folder.git('switch', '--quiet', '--create', 'side')
+  folder.git('commit', '--quiet', '--allow-empty', '--message=only here')
+  folder.git('switch', '--quiet', 'main')
+  const path = join(testFolder().path, 'work')
+  folder.git('worktree', 'add', '--quiet', path)
+  for (const each of [folder, unrelated]) each.write({ a: '2' })
   const other = await host().pair(SCOPES)
   const sockets = [await host().client.connect(), await other.connect()]
-  folder.write({ a: '2' })
-  await call('gitRevert', { projectLocation: folder.location, filePath: 'a' })
-  folder.write({ a: '3' })
-  await other.call('gitRevert', { projectLocation: folder.location, filePath: 'a' })
-  const isTold = (frame: HostSocketFrame): frame is Told =>
-    frame.type === 'event' && (frame as Told).event.type === 'work-kept'
-  const told = await Promise.all(sockets.map(async (socket) => (await socket.next(isTold)).event.commit))
-  expect(told.map((commit) => folder.git('show', `${commit}:a`))).toEqual(['2', '3'])
+  await call(name, { projectLocation: folder.location, path, ...options } as never)
+  await other.call('gitRevert', { projectLocation: unrelated.location, filePath: 'a' })
+  type Kept = HostSocketFrame & { event: HostEventOf<'work-kept' | 'folder-kept'> }
+  const isTold = (frame: HostSocketFrame): frame is Kept =>
+    frame.type === 'event' && /^(work|folder)-kept$/.test((frame as Kept).event.type)
+  const first = await Promise.all(sockets.map(async (socket) => (await socket.next(isTold)).event.folder))
+  expect(first.map((place) => place === unrelated.path)).toEqual([false, true])
   for (const socket of sockets) await socket.close()
 })
 

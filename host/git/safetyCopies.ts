@@ -73,7 +73,7 @@ type Follower = {
    * expires. Called with `false` when the repository's last copy was deleted.
    */
   noteRepository(commonDir: string, hasCopies: boolean): void
-  tell(kept: CopyKept, onlyFor?: string): void
+  tell(kept: CopyKept): void
   /** Called when the folder of a deleted worktree was moved aside. */
   noteFolder(kept: KeptFolder): void
 }
@@ -106,8 +106,6 @@ type Options = {
   mayLose?: readonly string[] | 'everything'
   /** Whether the files that aren't in the copy still exist elsewhere after the work. */
   isRestKept?: () => boolean
-  /** The session of the device on which the user has asked for this. Without it, all devices are notified. */
-  onlyFor?: string | undefined
 }
 
 /**
@@ -121,7 +119,7 @@ export async function withCopyKept<T>(
   folder: string,
   only: readonly string[] | undefined,
   work: () => Promise<T>,
-  { isNeeded = async () => true, mayLose = [], isRestKept, onlyFor }: Options = {},
+  { isNeeded = async () => true, mayLose = [], isRestKept }: Options = {},
 ): Promise<T> {
   const repository = await findRepository(folder)
   if (!repository) return work()
@@ -141,8 +139,7 @@ export async function withCopyKept<T>(
   const settle = async () => {
     if (!copy) return
     const place = { name: basename(root), folder: mainRootOf(repository) ?? root }
-    if (await isNeeded())
-      follower()?.tell({ ...copy, ...place, leftOut: isRestKept?.() ? [] : leftOut }, onlyFor)
+    if (await isNeeded()) follower()?.tell({ ...copy, ...place, leftOut: isRestKept?.() ? [] : leftOut })
     else await drop()
   }
   // The work may have deleted something before it failed, so keep the copy in that case, too, if it is

@@ -1,5 +1,6 @@
 import { procedureDescriptor } from '../../renderer/contracts/procedures/catalogue.ts'
 import { SCOPES } from '../../renderer/contracts/wire/scopes.ts'
+import { workFor } from './askingDevice.ts'
 import { notFound } from './hostError.ts'
 import type { Procedure } from './procedure.ts'
 import type { Session } from './session.ts'
@@ -12,7 +13,7 @@ export type OwnProcedures = {
 }
 
 /** Code in this process can access all data of the host anyway, so it gets every scope. */
-export const OWNER: Session = { id: 'desktop', scopes: SCOPES, expiresAt: Infinity }
+const OWNER: Session = { id: 'desktop', scopes: SCOPES, expiresAt: Infinity, isWindow: true }
 
 export function createOwnProcedures(procedures: ReadonlyMap<string, Procedure>): OwnProcedures {
   return {
@@ -20,7 +21,8 @@ export function createOwnProcedures(procedures: ReadonlyMap<string, Procedure>):
     async call(name, payload, signal = new AbortController().signal) {
       const row = procedures.get(name)
       if (!row) throw notFound(`This host doesn't support "${name}".`)
-      return row.handle(procedureDescriptor(name)!.payloadSchema.parse(payload), { session: OWNER, signal })
+      const valid = procedureDescriptor(name)!.payloadSchema.parse(payload)
+      return workFor(OWNER, () => row.handle(valid, { session: OWNER, signal }))
     },
   }
 }

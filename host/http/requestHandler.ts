@@ -6,6 +6,7 @@ import { gzip, type ZlibOptions } from 'node:zlib'
 import { HEADERS } from '../../renderer/contracts/wire/names.ts'
 import type { HostLog } from '../hostContext.ts'
 import type { PassThrough } from '../hostModule.ts'
+import { workFor } from './askingDevice.ts'
 import type { CommandReceipts } from './commandReceipts.ts'
 import { explainDiskFailure } from '../store/diskFailure.ts'
 import { HostError } from './hostError.ts'
@@ -130,7 +131,7 @@ async function answerRoute(
     : usualOperation(route, body)
   const isCommand = typeof commandId === 'string' && operation !== undefined
   const command = isCommand ? `${url.pathname} ${operation} ${commandId}` : undefined
-  const run = () =>
+  const work = () =>
     receipts.run(command, (commit) =>
       route.handle({
         params,
@@ -143,6 +144,7 @@ async function answerRoute(
         commit,
       }),
     )
+  const run = () => (session === NOBODY ? work() : workFor(session, work))
   const result = await (isLater ? later.answer(session, laterName, run) : run()).finally(
     () => typeof uploadId === 'string' && bodies.forget(session, uploadId),
   )

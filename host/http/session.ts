@@ -7,6 +7,8 @@ export type Session = {
   readonly scopes: readonly Scope[]
   /** When the access token of this request expires, in milliseconds since the epoch. */
   readonly expiresAt: number
+  /** Whether the client is a window of this machine's desktop app. */
+  readonly isWindow?: boolean
 }
 
 export function requireScope(session: Session, scope: Scope): void {

@@ -93,7 +93,7 @@ export function createSessions(store: Store): Sessions {
   const addToken = store.prepare('INSERT INTO access_tokens (hash, session_id, expires_at) VALUES (?, ?, ?)')
   const dropOldTokens = store.prepare('DELETE FROM access_tokens WHERE expires_at < ?')
   const sessionByToken = store.prepare(`
-    SELECT sessions.id, sessions.scopes, access_tokens.expires_at AS expiresAt
+    SELECT sessions.id, sessions.scopes, sessions.is_window AS isWindow, access_tokens.expires_at AS expiresAt
     FROM access_tokens JOIN sessions ON sessions.id = access_tokens.session_id
     WHERE access_tokens.hash = ? AND access_tokens.expires_at > ?`)
 
@@ -154,11 +154,11 @@ export function createSessions(store: Store): Sessions {
     },
     refresh,
     authenticate(accessToken) {
-      const found = sessionByToken.get<{ id: string; scopes: string; expiresAt: number }>(
+      const found = sessionByToken.get<{ id: string; scopes: string; isWindow: number; expiresAt: number }>(
         hashSecret(accessToken),
         Date.now(),
       )
-      return found && { ...found, scopes: parseScopes(found.scopes) }
+      return found && { ...found, scopes: parseScopes(found.scopes), isWindow: found.isWindow === 1 }
     },
     listDevices: () =>
       devices
