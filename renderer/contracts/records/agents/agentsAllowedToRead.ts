@@ -39,19 +39,12 @@ export function agentsAllowedToRead(
  */
 function withProvidersOf(read: readonly string[], status: AgentStatus): AgentStatus {
   const { kind, capabilities } = status
-  if (read.length === 0) return status
-  const isOfCompany = (model: string) => !providerOf(model) || COMPANIES.has(providerOf(model))
-  // The agent has chosen the model itself, and the thread doesn't name it. It may be a local one, unless the
-  // agent offers only models of companies. Before an agent is set up, it isn't known what it offers.
-  const offered = capabilities.models.filter(({ id }) => id !== OWN_MODEL.id)
-  const isUnknown =
-    read.some((model) => !model || model === OWN_MODEL.id) &&
-    (offered.length === 0 || !offered.every(({ id }) => isOfCompany(id)))
   // This agent can't do short tasks such as writing a title, so another agent would get the text. If a
   // model that has read it may run on the user's own machine, mark this agent as local. The text then stays
   // with the agents that have read it, and can't reach a company.
   if (!capabilities.supportsOneShot)
-    return isUnknown || !read.every(isOfCompany) ? { ...status, hasLocalModel: true } : status
+    return read.some((model) => mayBeLocal(model, status)) ? { ...status, hasLocalModel: true } : status
+  const isUnknown = read.some((model) => isUnnamed(model) && mayBeLocal(model, status))
   const providers = read.map(providerOf)
   if (!isUnknown && providers.some((name) => !name || name === kind.split(':')[0])) return status
   const models = capabilities.models.filter(({ id }) => providerOf(id) && providers.includes(providerOf(id)))
@@ -62,6 +55,22 @@ function withProvidersOf(read: readonly string[], status: AgentStatus): AgentSta
   models.sort((a, b) => Number(read.includes(b.id)) - Number(read.includes(a.id)))
   return { ...status, capabilities: { ...capabilities, models } }
 }
+
+/** Whether a model that this agent has used may run on the user's own machine. */
+function mayBeLocal(model: string, { capabilities, requiredRegistryAgentId }: AgentStatus): boolean {
+  if (!isUnnamed(model)) return !isOfCompany(model)
+  // Claude and Codex are known before their adapter is installed: their profiles tell whether a model is local.
+  if (requiredRegistryAgentId) return false
+  // The agent has chosen the model itself. Before it is set up, or if it never names its models, it could be
+  // any.
+  const offered = capabilities.models.filter(({ id }) => !isUnnamed(id))
+  return offered.length === 0 || !offered.every(({ id }) => isOfCompany(id))
+}
+
+/** Whether the thread doesn't say which model its agent has used. */
+const isUnnamed = (model: string): boolean => !model || model === OWN_MODEL.id
+
+const isOfCompany = (model: string): boolean => !providerOf(model) || COMPANIES.has(providerOf(model))
 
 /**
  * Names of model providers that are companies. Any other provider may be a server on the user's own machine.

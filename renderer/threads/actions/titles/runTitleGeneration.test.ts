@@ -120,15 +120,19 @@ it.each([
   },
 )
 
+const unnamed = testAgent('claude:mine', testCapabilities(['default']))
+const lacking = { ...unnamed, requiredRegistryAgentId: 'claude-acp' }
 it.each([
-  ['waits for its adapter', [testAgent('claude:mine', testCapabilities(['default']))]],
-  ['was removed', []],
-])('asks no other agent for a title if the agent of the thread %s', async (_name, its) => {
+  ['never names its model', /^No agent available/, [unnamed]],
+  ['was removed', /^No agent available/, []],
+  ['has a local model, but no adapter yet', /^No agent available/, [{ ...lacking, hasLocalModel: true }]],
+  ['has no adapter yet', /^(claude|codex) /, [lacking]],
+])('if the agent of a thread %s, the answer to a request for a title is %s', async (_name, answer, its) => {
   const asked = request({
     agentStatuses: [...agents, ...its],
     readers: [{ agentKind: 'claude:mine', model: 'default' }],
   })
-  await expect(runTitleGeneration(asked)).rejects.toThrow('No agent available')
+  expect(await runTitleGeneration(asked).catch((error: Error) => error.message)).toMatch(answer)
 })
 
 it('asks a disabled agent only if the user chose it for titles', async () => {
