@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { HostEvent, PairedHostNotice } from '../../renderer/contracts/records/hosts/hostEvent.ts'
+import { askingDevice } from '../http/askingDevice.ts'
 
 export type PublishedEvent = HostEvent | PairedHostNotice
 
@@ -15,7 +16,12 @@ export type EventHub = {
    * Numbers the event and sends it to every connected window. Store the change first, because windows may
    * load the changed data as soon as they get the event.
    */
-  publish(event: PublishedEvent, options?: { onlyFor?: string | undefined }): void
+  publish(event: PublishedEvent): void
+  /**
+   * Sends a notice about the work for a user. Only the device whose request the host is answering gets it, or
+   * all devices if the host or an agent does the work by itself.
+   */
+  notify(notice: PublishedEvent, device?: string): void
   /** Returns all events after `seq`, or undefined if some of them are no longer kept. */
   since(seq: number): readonly SentEvent[] | undefined
   subscribe(listener: (event: SentEvent) => void): () => void
@@ -35,27 +41,30 @@ export function createEventHub(): EventHub {
   let length = 0
   let seq = 0
 
+  function send(event: PublishedEvent, onlyFor?: string) {
+    seq += 1
+    const sent = { seq, event, frame: JSON.stringify({ type: 'event', seq, event }), onlyFor }
+    kept.push(sent)
+    length += sent.frame.length
+    while (first < kept.length && (kept.length - first > MAX_KEPT_EVENTS || length > MAX_KEPT_LENGTH)) {
+      length -= kept[first]!.frame.length
+      first += 1
+    }
+    // Drop old events in bulk, so that the array isn't copied for every new event.
+    if (first * 2 > kept.length) {
+      kept = kept.slice(first)
+      first = 0
+    }
+    for (const listener of listeners) listener(sent)
+  }
+
   return {
     epoch: randomUUID(),
     get seq() {
       return seq
     },
-    publish(event, { onlyFor } = {}) {
-      seq += 1
-      const sent = { seq, event, frame: JSON.stringify({ type: 'event', seq, event }), onlyFor }
-      kept.push(sent)
-      length += sent.frame.length
-      while (first < kept.length && (kept.length - first > MAX_KEPT_EVENTS || length > MAX_KEPT_LENGTH)) {
-        length -= kept[first]!.frame.length
-        first += 1
-      }
-      // Drop old events in bulk, so that the array isn't copied for every new event.
-      if (first * 2 > kept.length) {
-        kept = kept.slice(first)
-        first = 0
-      }
-      for (const listener of listeners) listener(sent)
-    },
+    publish: (event) => send(event),
+    notify: (notice, device = askingDevice()) => send(notice, device),
     since(after) {
       if (after > seq) return undefined
       const missing = seq - after

@@ -64,7 +64,7 @@ export function createExperimentProcedures(host: HostContext, agents: AgentRegis
         const isOwn = ({ id, parentThreadId }: Thread) => [id, parentThreadId].includes(candidate.threadId)
         if (worktree) await requireUnshared(host, { folder, path: worktree.path, goesAlong: isOwn })
         const left = await removeCandidateWorktree(folder, candidate)
-        if (left) host.events.publish({ type: 'worktree-files-left', folder: left })
+        if (left) host.events.notify({ type: 'worktree-files-left', folder: left })
         // The thread has no worktree now and continues in the project's own folder. Delete its checkpoints,
         // because reverting to one would undo the changes of the experiment's winner there.
         await checkpoints.forget(candidate.threadId)

@@ -13,8 +13,7 @@ const DAY_MS = 24 * HOUR_MS
 
 /**
  * Notifies users of what the host keeps before it deletes or overwrites work: safety copies, and the folders of
- * deleted worktrees. If a device has asked for the deletion, only its user is notified. Also deletes what has
- * expired, even if its project was removed from this host.
+ * deleted worktrees. Also deletes what has expired, even if its project was removed from this host.
  */
 export function followSafetyCopies({ store, events, log }: HostContext): () => void {
   const read = (name: string) => readHostValue<string[]>(store, name) ?? []
@@ -27,13 +26,12 @@ export function followSafetyCopies({ store, events, log }: HostContext): () => v
   const report = (error: Error) => log('git', error.message)
   const stopFollowing = onSafetyCopy({
     noteRepository: (commonDir, hasCopies) => note(REPOSITORIES, commonDir, hasCopies),
-    tell: (kept) => events.publish({ type: 'work-kept', ...kept }, { onlyFor: askingDevice() }),
+    tell: (kept) => events.notify({ type: 'work-kept', ...kept }),
     noteFolder(kept) {
       note(PLACES, dirname(kept.folder), true)
-      const onlyFor = askingDevice()
+      const device = askingDevice()
       // If the disk is almost full, the folder may already be deleted now.
-      const tell = () =>
-        existsSync(kept.folder) && events.publish({ type: 'folder-kept', ...kept }, { onlyFor })
+      const tell = () => existsSync(kept.folder) && events.notify({ type: 'folder-kept', ...kept }, device)
       clearFolders().then(tell).catch(report)
     },
   })

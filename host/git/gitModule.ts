@@ -35,7 +35,7 @@ export function createGitModule(host: HostContext): HostModule {
   loadAllowedPrograms(store)
   setGitSignIn((folder, refusedBy) => gitSignIn(host, folder, refusedBy))
   const stopClearingCopies = followSafetyCopies(host)
-  onCheckoutHookFailed((failure) => host.events.publish({ type: 'checkout-hook-failed', ...failure }))
+  onCheckoutHookFailed((failure) => host.events.notify({ type: 'checkout-hook-failed', ...failure }))
   const checkpoints = new FileCheckpoints(store)
   const watches = new GitWatches()
   const feed = new GitStateFeed(host)

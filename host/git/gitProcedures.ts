@@ -304,9 +304,9 @@ export function createGitProcedures(
         const left = await removeWorktree(folder, {
           ...options,
           onBranchKept: (branch, submodule) =>
-            host.events.publish({ type: 'worktree-branch-kept', branch, submodule }),
+            host.events.notify({ type: 'worktree-branch-kept', branch, submodule }),
         })
-        if (left) host.events.publish({ type: 'worktree-files-left', folder: left })
+        if (left) host.events.notify({ type: 'worktree-files-left', folder: left })
       }),
     ),
     procedure('gitPruneWorktrees', ({ projectLocation }) => change(projectLocation, forgetDeletedWorktrees)),

@@ -134,10 +134,10 @@ async function removeFolder(
     cleanupScript: project.scripts?.cleanupScript,
     windowsShellPath: host.settings.read().windowsInternalShellPath,
     onCleanupFailed: () =>
-      host.events.publish({ type: 'worktree-cleanup-failed', projectName: project.name }),
+      host.events.notify({ type: 'worktree-cleanup-failed', projectName: project.name }),
     onBranchKept: (branch, submodule) =>
-      host.events.publish({ type: 'worktree-branch-kept', branch, submodule }),
-    onFilesLeft: (folder) => host.events.publish({ type: 'worktree-files-left', folder }),
+      host.events.notify({ type: 'worktree-branch-kept', branch, submodule }),
+    onFilesLeft: (folder) => host.events.notify({ type: 'worktree-files-left', folder }),
   })
   host.signals.filesChanged(project.location)
 }
