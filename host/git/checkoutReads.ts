@@ -6,7 +6,7 @@ import type {
 import { listBranches } from './branches.ts'
 import type { HeldAnswers, Question } from './heldAnswers.ts'
 import { foldersToLeaveOut } from './ignoredFolders.ts'
-import { isOwnWorktree } from './ownWorktree.ts'
+import { isWorktreeOfUser } from './ownWorktree.ts'
 import { readStatus } from './readStatus.ts'
 import { readSourceBranch, type SourceBranch } from './sourceBranches.ts'
 import type { WatchedCheckout } from './watchedCheckout.ts'
@@ -88,11 +88,11 @@ export class CheckoutReads {
         folder,
         found.map(({ branch }) => branch),
       )
-      const own = await Promise.all(found.map(({ root }) => isOwnWorktree(root)))
+      const areOfUser = await Promise.all(found.map(({ root }) => isWorktreeOfUser(root)))
       return found.map(({ root: _whole, ...worktree }, index) => ({
         ...worktree,
         tracking: followed[index],
-        isOwn: own[index],
+        isOwn: !areOfUser[index],
       }))
     })
   }

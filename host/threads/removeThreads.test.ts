@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync, rmSync, utimesSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import {
@@ -172,10 +172,20 @@ describe('a worktree that several projects can share', () => {
 })
 
 it('deletes only worktrees that the host has created together with their threads', async () => {
-  const { folder, projectId, addWorktree } = await projectWith({})
+  const { folder, projectId } = await projectWith({})
+  const worktreeRoot = testFolder().path
+  const addWorktree = async (branch: string) => {
+    const options = { projectLocation: folder.location, branch, createBranch: true, worktreeRoot }
+    return (await call('gitAddWorktree', options)).path
+  }
   const byHand = join(testFolder().path, 'hotfix')
   folder.git('worktree', 'add', '--quiet', '-b', 'hotfix', byHand)
-  const paths = [await addWorktree('work'), byHand]
+  const gitDirOf = (path: string) => testFolder(path).git('rev-parse', '--absolute-git-dir').trim()
+  // Earlier versions of the host left no mark, and the user may check out one of their branches again.
+  const [earlier, again] = [await addWorktree('earlier'), await addWorktree('again')]
+  for (const path of [earlier, again]) rmSync(join(gitDirOf(path), 'quorvane'))
+  utimesSync(join(gitDirOf(again), 'commondir'), new Date(), new Date(Date.now() + 60_000))
+  const paths = [await addWorktree('work'), earlier, again, byHand]
   const threads = await Promise.all(
     paths.map((worktreePath) =>
       driveThread(host().client, '', { kind: 'create', title: 'Work', projectId, worktreePath }),
@@ -184,16 +194,21 @@ it('deletes only worktrees that the host has created together with their threads
   const { worktrees } = await call('gitListWorktrees', { projectLocation: folder.location })
   expect(paths.map((path) => worktrees.find((worktree) => worktree.path === path)?.isOwn)).toEqual([
     true,
+    true,
+    false,
     false,
   ])
   const threadIds = threads.map(({ threadId }) => threadId)
+  const group = { kind: 'delete-worktree-group', projectId, worktreePath: byHand, threadIds: [threadIds[3]] }
+  const refused = threads[3]!.post('command', { ...group, unlessOfUser: true })
+  await expect(refused).rejects.toMatchObject({ code: 'worktree_of_user' })
   await threads[0]!.post('command', {
     kind: 'remove-threads',
     threadIds,
     action: 'delete',
     removeOwnedWorktrees: true,
   })
-  expect(paths.map((path) => existsSync(path))).toEqual([false, true])
+  expect(paths.map((path) => existsSync(path))).toEqual([false, false, true, true])
 })
 
 it("reports an error and keeps the thread if its worktree can't be deleted", async () => {

@@ -2,7 +2,7 @@ import { locationHostPath } from '../../renderer/contracts/records/projects/loca
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { ThreadCommandOf } from '../../renderer/contracts/records/threads/threadCommand.ts'
 import { refuseCandidateWorktrees } from '../experiments/experimentStore.ts'
-import { isOwnWorktree } from '../git/ownWorktree.ts'
+import { isWorktreeOfUser } from '../git/ownWorktree.ts'
 import { requireUnshared } from '../git/requireUnshared.ts'
 import { retireWorktree } from '../git/retireWorktree.ts'
 import type { HostContext } from '../hostContext.ts'
@@ -20,8 +20,10 @@ export async function removeWorktreeGroup(
   command: ThreadCommandOf<'delete-worktree-group'>,
   commit: Commit,
 ): Promise<void> {
-  const { projectId, worktreePath, threadIds } = command
+  const { projectId, worktreePath, threadIds, unlessOfUser } = command
   refuseAgentsAtWork(parts.host, command, threadIds)
+  if (unlessOfUser && (await isWorktreeOfUser(worktreePath)))
+    throw new HostError(409, 'worktree_of_user', 'This worktree was created outside Quorvane.')
   const worktree = { projectId, worktreePath }
   if (!isOwnedBy(parts.host, worktree, threadIds)) {
     throw new HostError(409, 'worktree_threads_changed', 'Another thread is using this worktree now.')
@@ -50,7 +52,11 @@ export async function removeThreads(
     if (!projectId || !worktreePath) continue
     const worktree = { projectId, worktreePath }
     const key = `${projectId} ${worktreePath}`
-    if (!worktrees.has(key) && isOwnedBy(host, worktree, threadIds) && (await isOwnWorktree(worktreePath)))
+    if (
+      !worktrees.has(key) &&
+      isOwnedBy(host, worktree, threadIds) &&
+      !(await isWorktreeOfUser(worktreePath))
+    )
       worktrees.set(key, worktree)
   }
   const owned = [...worktrees.values()]
@@ -133,8 +139,7 @@ async function removeFolder(
     path: worktreePath,
     cleanupScript: project.scripts?.cleanupScript,
     windowsShellPath: host.settings.read().windowsInternalShellPath,
-    onCleanupFailed: () =>
-      host.events.notify({ type: 'worktree-cleanup-failed', projectName: project.name }),
+    onCleanupFailed: () => host.events.notify({ type: 'worktree-cleanup-failed', projectName: project.name }),
     onBranchKept: (branch, submodule) =>
       host.events.notify({ type: 'worktree-branch-kept', branch, submodule }),
     onFilesLeft: (folder) => host.events.notify({ type: 'worktree-files-left', folder }),

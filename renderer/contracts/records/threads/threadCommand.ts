@@ -139,6 +139,11 @@ export const ThreadCommandSchema = lazy(() => {
       projectId: nonEmpty,
       worktreePath: nonEmpty,
       threadIds: z.array(nonEmpty).min(1),
+      /**
+       * Set if the user has only asked to delete the threads. The host then refuses to delete a worktree that
+       * the user has created.
+       */
+      unlessOfUser: z.literal(true).optional(),
     }),
     z.object({
       kind: z.literal('set-worktree'),

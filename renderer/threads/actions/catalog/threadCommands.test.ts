@@ -258,16 +258,20 @@ describe('removing threads', () => {
     expect(commands.map(({ kind }) => kind)).toEqual(['delete'])
   })
 
-  it('keeps a worktree that the user has created', async () => {
-    const { commands } = startOwningHost()
-    const worktrees = [{ path: '/wt/2', branch: 'hotfix', commit: 'c', isMain: false, isOwn: false }]
-    startFakeHost({ gitListWorktrees: () => ({ worktrees }) })
-    const { setWorktrees } = useGitStatusStore.getState()
-    for (const known of [worktrees, []]) {
-      setWorktrees('p1', known)
+  it('keeps a worktree that the user has created, also if only the host knows that', async () => {
+    const done: string[] = []
+    const sendThreadCommand = async (command: ThreadCommand) => {
+      if (command.kind === 'delete-worktree-group' && command.unlessOfUser)
+        throw new RemoteRequestError('Not ours.', 409, 'worktree_of_user')
+      done.push(command.kind)
+    }
+    startOwningHost({}, { sendThreadCommand })
+    const worktree = { path: '/wt/2', branch: 'hotfix', commit: 'c', isMain: false, isOwn: false }
+    for (const known of [[worktree], []]) {
+      useGitStatusStore.getState().setWorktrees('p1', known)
       useAppStore.setState({ threads: threads() })
       deleteThreadWithWorktree('c', '/wt/2', 'p1')
-      await vi.waitFor(() => expect(commands.splice(0)).toMatchObject([{ kind: 'delete' }]))
+      await vi.waitFor(() => expect(done.splice(0)).toEqual(['delete']))
     }
   })
 

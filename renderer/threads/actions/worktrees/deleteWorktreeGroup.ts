@@ -62,16 +62,6 @@ type Deletion = {
 }
 
 class WorktreeKept extends Error {}
-class WorktreeOfUser extends Error {}
-
-/**
- * Whether the user has created the worktree, so that it stays when its threads are deleted. Asks the host,
- * because this window may not have read the worktrees of the project yet.
- */
-async function isOfUser({ location }: Project, worktreePath: string): Promise<boolean> {
-  const listed = await callHost('gitListWorktrees', { projectLocation: location }).catch(() => undefined)
-  return listed?.worktrees.find(({ path }) => path === worktreePath)?.isOwn === false
-}
 
 async function deleteOnHost(
   host: HostConnectionAdapter,
@@ -96,13 +86,13 @@ async function deleteOnHost(
       // Ask about uncommitted work only after hiding the threads, because the host takes a while to search
       // for it and usually finds none.
       if (!(await isAgreed())) throw new WorktreeKept()
-      if (onGroupChanged && (await isOfUser(project, worktreePath))) throw new WorktreeOfUser()
       await host.sendThreadCommand({
         kind: 'delete-worktree-group',
         threadId: hostIds[0]!,
         projectId: host.hostId,
         worktreePath,
         threadIds: hostIds,
+        ...(onGroupChanged && { unlessOfUser: true }),
         ...termsTogether(threads, seen, (id) => hostIds[threadIds.indexOf(id)]),
       })
     })
@@ -113,7 +103,7 @@ async function deleteOnHost(
     if (error instanceof WorktreeKept) return
     const isShared = isRefusedAs('worktree_shared', error)
     const isStaying =
-      isShared || isRefusedAs('worktree_threads_changed', error) || error instanceof WorktreeOfUser
+      isShared || ['worktree_threads_changed', 'worktree_of_user'].some((code) => isRefusedAs(code, error))
     const fallback = isStaying ? onGroupChanged : undefined
     fallback?.()
     // Tell the user if another project uses the worktree, because nothing in this project shows why it wasn't
