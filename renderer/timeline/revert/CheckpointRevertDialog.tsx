@@ -148,7 +148,7 @@ function FilesGoingBack(
                   )}
                   {withOthersWork.includes(path) && (
                     <span className="block text-warning-soft-foreground">
-                      {t('You or others may have changed it. Those changes will also be reverted.')}
+                      {t('You or others may have changed it. Those changes would also be reverted.')}
                     </span>
                   )}
                 </span>
