@@ -5,6 +5,7 @@ import { expect } from 'vitest'
 import type { Thread } from '../renderer/contracts/records/threads/thread.ts'
 import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
+import { offerAdapterOfClaude } from './world/agentRegistry.ts'
 import { installStandInAgent } from './world/standInAgent.ts'
 import { hoverUntil } from './steps/hoverUntil.ts'
 import { addOnScreenKeyboard, keyboardOn } from './steps/onScreenKeyboard.ts'
@@ -117,7 +118,7 @@ journey(
 
 journey(
   'starts threads in new worktrees, from a chosen branch or with the current changes',
-  { on: ['browser'] },
+  { on: ['browser'], prepare: offerAdapterOfClaude },
   async (app) => {
     const { page, world } = app
     const { bakery } = world.projects
@@ -413,7 +414,7 @@ async function pastePicture(app: App): Promise<void> {
 
 journey(
   'keeps a pasted image over a reload, and sends it even if it is still being stored',
-  { on: ['browser'] },
+  { on: ['browser'], prepare: offerAdapterOfClaude },
   async (app) => {
     const { page } = app
     await app.openDraft('bakery')

@@ -4,13 +4,13 @@ import type { Locator } from 'playwright-core'
 import encodeQr from 'qr'
 import { expect } from 'vitest'
 import type { Project } from '../renderer/contracts/records/projects/project.ts'
+import type { Thread } from '../renderer/contracts/records/threads/thread.ts'
 import type { AppWindow } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
 import { chooseToAddProject, installFolderDialog } from './steps/projects.ts'
 import { projectPath } from './world/repositories.ts'
-import { startAgentRegistry } from './world/agentRegistry.ts'
-import type { Place } from './world/place.ts'
-import { installClaudeAlone, installSeveralAgents } from './world/standInAgent.ts'
+import { offerAdapterOfClaude } from './world/agentRegistry.ts'
+import { installSeveralAgents } from './world/standInAgent.ts'
 import type { World } from './world/world.ts'
 
 const projectsOf = async ({ client }: World) =>
@@ -80,11 +80,6 @@ journey(
   },
 )
 
-async function offerAdapterOfClaude(place: Place) {
-  await startAgentRegistry(place)
-  installClaudeAlone(place)
-}
-
 journey(
   'a new user adds a project and gets an answer from Claude, whose adapter is installed meanwhile',
   {
@@ -106,7 +101,11 @@ journey(
     await page.getByText('Claude needs its adapter').waitFor()
     await app.send('files')
     await press(page.getByRole('alertdialog').getByRole('button', { name: 'Trust', exact: true }))
-    await page.getByText('Working').first().waitFor()
+    // The window shows the thread before the host has it. If it were closed that early, the text would return to
+    // the draft.
+    await expect
+      .poll(async () => (await world.client.get<{ threads: Thread[] }>('/api/snapshot')).threads)
+      .toMatchObject([{ agentKind: 'claude' }])
     await app.reload()
     await page.getByText(/There are \d+ entries here/).waitFor()
   },

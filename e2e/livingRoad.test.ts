@@ -1,16 +1,18 @@
 import { SCROLLER } from './harness/conversationView.ts'
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
+import { offerAdapterOfClaude } from './world/agentRegistry.ts'
 import { scripted } from './world/world.ts'
 
 journey(
   "sends a new thread's first message, shows the answer, and keeps both after a reload",
-  { alwaysEverywhere: true, on: ['desktop', 'browser', 'phone'] },
+  { alwaysEverywhere: true, on: ['desktop', 'browser', 'phone'], prepare: offerAdapterOfClaude },
   async ({ page, press, openDraft, send, reload }) => {
     await openDraft('bakery')
     await send(
       scripted(
         'Bake a cake',
+        { wait: 1000 },
         { say: 'First the flour.' },
         { run: 'echo and then $((40 + 2)) eggs' },
         { say: 'Done baking.' },

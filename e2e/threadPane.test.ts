@@ -270,7 +270,7 @@ journey(
   'queues a message and shows it only once if the agent has started working meanwhile',
   { seed: seed() },
   async (app) => {
-    const { queue, conversation, button, said } = paneOf(app)
+    const { queue, conversation, button, said, turnEnded } = paneOf(app)
     await app.openThread(OURS)
     await app.page.route(
       '**/api/threads/*/send*',
@@ -281,16 +281,18 @@ journey(
       },
       { times: 1 },
     )
-    await app.send('Overtaken')
+    await app.send(scripted('Overtaken', { say: 'I let you pass.' }))
     await queue.getByText('Overtaken').waitFor()
     expect(await conversation.getByText('Overtaken').count()).toBe(0)
     await queue.getByRole('button', { name: 'Steer with this message now' }).click()
     await button('Stop').click()
-    // The agent never read the message, so it is back in the queue.
+    // The agent must not read the message any more, so it is back in the queue.
     await button('Resume the queue').click()
     await queue.waitFor({ state: 'detached' })
-    await said('Overtaken')
+    await said(/^I let you pass\.$/)
+    await turnEnded()
     expect(await conversation.getByText('Overtaken').count()).toBe(1)
+    expect(await conversation.getByText(/^I let you pass\.$/).count()).toBe(1)
   },
 )
 

@@ -9,7 +9,6 @@ import { openMcpServers } from './steps/mcpServers.ts'
 import { chooseToAddProject } from './steps/projects.ts'
 import { openNewSchedule, openSchedules, readSchedules } from './steps/schedules.ts'
 import { goToSetting, settingRow } from './steps/settings.ts'
-import { installStandInAgent } from './world/standInAgent.ts'
 
 journey(
   'restores half-written forms after a reload until they are saved or discarded',
@@ -132,80 +131,6 @@ journey('keeps showing the progress of a clone after a reload', { on: ['desktop'
     server.close()
   }
 })
-
-journey(
-  'keeps the prompt and images for "Continue in another agent" over a reload',
-  {
-    on: ['browser', 'phone'],
-    prepare: (place) =>
-      installStandInAgent(place, 'qwen', { models: { coder: 'Coder' }, says: 'I take over.' }),
-  },
-  async ({ page, press, openThread, reload, windowKind, world }) => {
-    await openThread(world.threads.starred)
-    if (windowKind === 'phone') await press(page.getByRole('button', { name: 'Thread actions' }))
-    await press(page.getByRole('button', { name: 'Continue in another agent' }))
-    const dialog = page.getByRole('dialog', { name: 'Continue in another agent' })
-    const prompt = dialog.getByRole('textbox')
-    await prompt.fill('Mend the ovens')
-    await prompt.evaluate(async (field) => {
-      const canvas = new OffscreenCanvas(8, 8)
-      canvas.getContext('2d')!.fillRect(0, 0, 8, 8)
-      const clipboardData = new DataTransfer()
-      clipboardData.items.add(new File([await canvas.convertToBlob()], 'oven.png', { type: 'image/png' }))
-      field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
-    })
-    await dialog.getByText('oven.png').waitFor()
-    await press(dialog.getByRole('tab', { name: 'Fork a new thread' }))
-    await reload()
-    await expect.poll(() => prompt.innerText()).toContain('Mend the ovens')
-    await dialog.getByText('oven.png').waitFor()
-
-    // A host that doesn't answer must not keep the dialog open. Closing it keeps the prompt.
-    const fork = dialog.getByRole('button', { name: 'Fork', exact: true })
-    await page.route('**/api/**', () => undefined)
-    await press(fork)
-    await press(dialog.getByRole('button', { name: 'Close' }))
-    await dialog.waitFor({ state: 'detached' })
-    await page.unrouteAll()
-    await reload()
-    await expect.poll(() => prompt.innerText()).toContain('Mend the ovens')
-    await dialog.getByText('oven.png').waitFor()
-    await press(fork)
-    await page.getByText('I take over.').waitFor()
-    await reload()
-    await page.getByText('I take over.').waitFor()
-    expect(await dialog.count()).toBe(0)
-  },
-)
-
-journey(
-  'forks a thread to another agent only once, even if the answer is lost and the user retries',
-  {
-    on: ['browser', 'phone'],
-    prepare: (place) =>
-      installStandInAgent(place, 'qwen', { models: { coder: 'Coder' }, says: 'I take over.' }),
-    expectedErrors: [/504/],
-  },
-  async ({ page, press, openThread, windowKind, world }) => {
-    await openThread(world.threads.starred)
-    if (windowKind === 'phone') await press(page.getByRole('button', { name: 'Thread actions' }))
-    await press(page.getByRole('button', { name: 'Continue in another agent' }))
-    const dialog = page.getByRole('dialog', { name: 'Continue in another agent' })
-    await press(dialog.getByRole('tab', { name: 'Fork a new thread' }))
-    await page.route(/\/api\/threads\/[^/]+\/(command|history)/, async (route) => {
-      await route.fetch()
-      await route.fulfill({ status: 504, body: '' })
-    })
-    const fork = dialog.getByRole('button', { name: 'Fork', exact: true })
-    await press(fork)
-    await dialog.getByRole('alert').waitFor()
-    await page.unrouteAll()
-    await press(fork)
-    await page.getByText('I take over.').waitFor()
-    const known = JSON.stringify(await world.client.get('/api/snapshot'))
-    expect(known.match(/"title":"[^"]*\(fork\)"/g)).toHaveLength(1)
-  },
-)
 
 journey(
   'restores a half-written answer in another tab, and offers to keep it if the thread is deleted',

@@ -4,6 +4,7 @@ import { startPackageRegistry } from '../../host/testing/startPackageRegistry.ts
 import { testBuild } from '../harness/testBuild.ts'
 import { changeHostSettings } from './copyWorld.ts'
 import type { Place } from './place.ts'
+import { installClaudeAlone } from './standInAgent.ts'
 
 export type AgentRegistry = Awaited<ReturnType<typeof startAgentRegistry>>
 
@@ -52,9 +53,25 @@ export async function startAgentRegistry(place: Place) {
       },
     ])
   }
+  const publishAdapterOfClaude = (first?: string) =>
+    publish('@agentclientprotocol/claude-agent-acp', 'claude-agent-acp', '0.5.0', first)
   publish('@anthropic-ai/claude-code', 'claude', '2.0.0')
-  publish('@agentclientprotocol/claude-agent-acp', 'claude-agent-acp', '0.5.0')
+  publishAdapterOfClaude()
   publishQwen('1.0.0')
   publishScout('1.0.0')
-  return { publishQwen, publishScout }
+  return { publishAdapterOfClaude, publishQwen, publishScout }
+}
+
+/**
+ * Installs Claude as most users have it: without the adapter that connects it to the host. New threads use it,
+ * and the host installs the adapter with the first message, which takes some seconds. With `failsOnce`, the
+ * first installation fails. Use it as the option `prepare`.
+ */
+export async function offerAdapterOfClaude(place: Place, { failsOnce = false } = {}): Promise<void> {
+  const { publishAdapterOfClaude } = await startAgentRegistry(place)
+  // The host tries out what it has installed, so this runs at the end of the first installation.
+  const mark = join(place.folder, 'adapter-of-claude')
+  const end = failsOnce ? 'echo The disk is full. >&2; exit 1' : 'true'
+  publishAdapterOfClaude(`test -e '${mark}' || { touch '${mark}'; sleep 2; ${end}; }`)
+  installClaudeAlone(place)
 }

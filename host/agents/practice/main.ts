@@ -7,11 +7,15 @@ import {
   ndJsonStream,
   PROTOCOL_VERSION,
   RequestError,
+  type AgentContext,
   type ContentBlock,
   type McpServer,
+  type PromptRequest,
+  type PromptResponse,
   type SessionConfigOption,
 } from '@agentclientprotocol/sdk/unstable'
 import { account } from './account.ts'
+import { ClaudeInbox } from './claudeInbox.ts'
 import { answer, COMMANDS } from './conversation.ts'
 import { readEarlierSessions } from './earlierSessions.ts'
 import { play, readScript } from './script.ts'
@@ -20,7 +24,13 @@ import { Turn, TurnCancelled, type PracticeSession } from './turn.ts'
 
 /* The practice agent: a separate program that speaks the same protocol as every other agent. */
 
-type Session = PracticeSession & { running?: AbortController }
+type Session = PracticeSession & { running?: AbortController; inbox?: ClaudeInbox | undefined }
+
+/**
+ * Usually, the practice agent accepts messages during a turn only while it listens for them. Tests can make it
+ * accept them as Claude does.
+ */
+const acceptsLikeClaude = process.env.PRACTICE_STEERING === 'claude'
 
 const sessions = new Map<string, Session>()
 /** How much each turn fills the context. There is no model, but this lets users see it fill up. */
@@ -106,44 +116,60 @@ const app = agent({ name: 'practice' })
     sessions.get(params.sessionId)?.running?.abort(),
   )
   .onRequest('_session/steering', readSteering, ({ params }) => {
-    const { heard } = requireSession(params.sessionId)
+    const { heard, inbox } = requireSession(params.sessionId)
     heard?.push(params.prompt.map(textOf).join(' '))
-    return { outcome: heard ? 'injected' : 'promptRequired' }
+    if (heard) inbox?.acceptRead(params.prompt)
+    else inbox?.accept(params.prompt)
+    return { outcome: heard || inbox ? 'injected' : 'promptRequired' }
   })
   .onRequest(methods.agent.session.prompt, async ({ params, client }) => {
     const session = requireSession(params.sessionId)
-    session.running = new AbortController()
-    const told = params.prompt.map(textOf).join('\n\n')
-    const said = params.prompt.filter(({ _meta }) => !_meta?.background)
-    // Attached files come before the words that say what to do, so skip them.
-    const firstWords = said.findIndex(({ type }) => type === 'text')
-    const prompt = said.slice(Math.max(firstWords, 0)).map(textOf).join(' ')
-    const turn = new Turn({
-      client,
-      sessionId: params.sessionId,
-      session,
-      prompt: params.prompt,
-      signal: session.running.signal,
-      paceMs: PACE_MS[session.model] ?? 0,
-    })
-    try {
-      // A prompt without a message from the user contains the results of delegated work. The practice agent
-      // only repeats them.
-      if (params.prompt.every(({ _meta }) => _meta?.background))
-        return await play(turn, [{ echo: true }], told)
-      const script = readScript(prompt)
-      if (script) return await play(turn, script, told)
-      session.usedTokens = Math.min(CONTEXT_SIZE, session.usedTokens + TOKENS_PER_TURN)
-      await answer(turn, prompt)
-      await turn.update({ sessionUpdate: 'usage_update', used: session.usedTokens, size: CONTEXT_SIZE })
-      return { stopReason: 'end_turn', usage: USAGE_PER_TURN }
-    } catch (error) {
-      if (error instanceof TurnCancelled) return { stopReason: 'cancelled' }
-      throw error
-    } finally {
-      session.heard = undefined
-    }
+    const work = (prompt: ContentBlock[]) => answerPrompt(session, { ...params, prompt }, client)
+    if (!acceptsLikeClaude) return work(params.prompt)
+    const inbox = (session.inbox = new ClaudeInbox(client))
+    inbox.accept(params.prompt)
+    return inbox
+      .workThrough(work, () => session.hasSpoken === true)
+      .finally(() => (session.inbox = undefined))
   })
+
+async function answerPrompt(
+  session: Session,
+  params: PromptRequest,
+  client: AgentContext,
+): Promise<PromptResponse> {
+  session.hasSpoken = false
+  session.running = new AbortController()
+  const told = params.prompt.map(textOf).join('\n\n')
+  const said = params.prompt.filter(({ _meta }) => !_meta?.background)
+  // Attached files come before the words that say what to do, so skip them.
+  const firstWords = said.findIndex(({ type }) => type === 'text')
+  const prompt = said.slice(Math.max(firstWords, 0)).map(textOf).join(' ')
+  const turn = new Turn({
+    client,
+    sessionId: params.sessionId,
+    session,
+    prompt: params.prompt,
+    signal: session.running.signal,
+    paceMs: PACE_MS[session.model] ?? 0,
+  })
+  try {
+    // A prompt without a message from the user contains the results of delegated work. The practice agent
+    // only repeats them.
+    if (params.prompt.every(({ _meta }) => _meta?.background)) return await play(turn, [{ echo: true }], told)
+    const script = readScript(prompt)
+    if (script) return await play(turn, script, told)
+    session.usedTokens = Math.min(CONTEXT_SIZE, session.usedTokens + TOKENS_PER_TURN)
+    await answer(turn, prompt)
+    await turn.update({ sessionUpdate: 'usage_update', used: session.usedTokens, size: CONTEXT_SIZE })
+    return { stopReason: 'end_turn', usage: USAGE_PER_TURN }
+  } catch (error) {
+    if (error instanceof TurnCancelled) return { stopReason: 'cancelled' }
+    throw error
+  } finally {
+    session.heard = undefined
+  }
+}
 
 function textOf(part: ContentBlock): string {
   if (part.type === 'resource_link') return fileURLToPath(part.uri)

@@ -31,6 +31,8 @@ export type PracticeSession = {
   usedTokens: number
   /** What the user has sent during the turn. Only defined during work that accepts such messages. */
   heard?: string[]
+  /** Whether the agent has reported anything since it got its latest message. */
+  hasSpoken?: boolean
   isLost?: boolean
   mcpServers: readonly McpServer[]
 }
@@ -80,7 +82,8 @@ export class Turn {
 
   async update(update: SessionUpdate): Promise<void> {
     if (this.#options.signal.aborted) throw new TurnCancelled()
-    const { client, sessionId } = this.#options
+    const { client, sessionId, session } = this.#options
+    session.hasSpoken = true
     await client.notify(methods.client.session.update, { sessionId, update })
   }
 
