@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect } from 'vitest'
@@ -70,6 +70,35 @@ journey(
     const dismiss = app.page.getByRole('button', { name: 'Dismiss the error' })
     await app.press(dismiss)
     await dismiss.waitFor({ state: 'detached' })
+  },
+)
+
+journey(
+  "keeps the draft's agent for its CLI, which needs no adapter, and offers none if the agent has no CLI",
+  {
+    on: ['browser', 'phone'],
+    prepare(place) {
+      installClaude(place)
+      rmSync(join(place.bin, 'claude-agent-acp'))
+      installStandInAgent(place, 'opencode', { models: { open: 'Open' }, says: 'Rye bread' })
+    },
+  },
+  async (app) => {
+    const { page, press } = app
+    const { screen } = await watchTerminalScreen(app)
+    const cli = page.getByRole('tab', { name: 'CLI' })
+    async function pickModel(name: string) {
+      await press(picker(page, 'Model'))
+      await press(page.getByRole('option', { name }).first())
+    }
+    await app.openDraft('bakery')
+    await pickModel('Quick practice')
+    await expect.poll(() => cli.isDisabled()).toBe(true)
+    await pickModel('Default')
+    await press(cli)
+    await page.getByText('Claude needs its adapter').waitFor({ state: 'detached' })
+    await app.send('Bake rye')
+    await expect.poll(screen).toContain('heard Bake rye')
   },
 )
 
