@@ -287,7 +287,9 @@ describe('staging and reverting', () => {
     const one = { projectLocation, filePath: 'a', revisions: { a: revisions.a! } }
     await expect(call('gitRevert', one)).rejects.toMatchObject(refused)
     expect([folder.read('a'), folder.read('b')]).toEqual(['written by an agent', '2'])
-    await call('gitRevert', { projectLocation, filePath: 'b', revisions: { b: revisions.b! } })
+    // The second request is a repetition, as after a lost connection.
+    for (let time = 0; time < 2; time += 1)
+      await call('gitRevert', { projectLocation, filePath: 'b', revisions: { b: revisions.b! } })
     expect(folder.read('b')).toBe('1')
   })
 

@@ -60,16 +60,20 @@ export async function requireSeenRevisions(
   }
 }
 
-/** Throws if one of the files to discard has changed since the user saw it. */
+/**
+ * Throws if one of the files to discard has changed since the user saw it. Files without changes are fine: the
+ * client may only be repeating a request whose answer was lost.
+ */
 export async function requireUnchanged(
   folder: string,
   revisions: Readonly<Record<string, string>> = {},
 ): Promise<void> {
-  const seen = Object.entries(revisions)
-  if (seen.length === 0) return
+  const seen = new Map(Object.entries(revisions))
+  if (seen.size === 0) return
   const { unstaged } = await readStatus(folder, { detail: 'summary' })
-  const present = new Set(unstaged.map(markOf))
-  const changed = seen.flatMap(([path, revision]) => (present.has(markOf({ path, revision })) ? [] : path))
+  const changed = unstaged.flatMap(({ path, revision }) =>
+    seen.has(path) && seen.get(path) !== revision ? path : [],
+  )
   if (changed.length === 0) return
   const sentence = `Nothing was discarded, because these files have changed in the meantime: ${listSome(changed)}. Take a look, then try again.`
   throw new HostError(409, CHANGED_MEANWHILE, sentence)
