@@ -4,6 +4,7 @@ import type { WindowKind } from '../harness/appWindow.ts'
 import type { TourStops } from '../harness/walkStop.ts'
 import { applyPatchInVain, fileRow, mergeWithConflict, openFullReview, openReview } from '../steps/git.ts'
 import { hoverUntil } from '../steps/hoverUntil.ts'
+import { installStandInAgent } from '../world/standInAgent.ts'
 
 const WIDE: WindowKind[] = ['browser', 'desktop']
 
@@ -49,6 +50,15 @@ export const stops: TourStops = {
     async reach(app) {
       await openReview(app)
       await app.page.getByText("A patch doesn't apply").waitFor()
+    },
+  },
+  'silent-writer': {
+    on: ['browser', 'phone'],
+    prepare: (place) => installStandInAgent(place, 'gemini', { models: { one: 'One' }, isSilent: true }),
+    async reach(app) {
+      await openReview(app)
+      await app.press(app.page.getByRole('button', { name: 'Commit and push' }))
+      await app.page.getByRole('button', { name: 'Stop', exact: true }).waitFor()
     },
   },
   'held-programs': {

@@ -12,6 +12,8 @@ type StandIn = {
   version?: string
   /** The agent's reply to every prompt. `{pid}` is replaced by its process id. */
   says?: string
+  /** Never answers a prompt, as if there were no connection to its model. */
+  isSilent?: boolean
   /** How long the agent takes to start. */
   startMs?: number
   /** A file that gets a line with the agent's process id and working folder at each start. */
@@ -26,7 +28,18 @@ type StandIn = {
 export function installStandInAgent(
   place: Pick<Place, 'bin'>,
   command: string,
-  { models, modes, hasFastMode, version, says, startMs = 0, startLog, isSignedOut, runsHook }: StandIn,
+  {
+    models,
+    modes,
+    hasFastMode,
+    version,
+    says,
+    isSilent,
+    startMs = 0,
+    startLog,
+    isSignedOut,
+    runsHook,
+  }: StandIn,
 ): void {
   const select = (id: string, category: string, names: Record<string, string>) => {
     const options = Object.entries(names).map(([value, name]) => ({ value, name }))
@@ -62,6 +75,7 @@ require('node:readline').createInterface({ input: process.stdin }).on('line', (l
     answers[method].configOptions.find((option) => option.id === params.configId).currentValue = params.value
   if (method === 'session/prompt' && ${says !== undefined}) console.log(JSON.stringify(${JSON.stringify(saying)}).replace('{pid}', process.pid))
   if (method === 'session/new' && ${isSignedOut === true}) return console.log(JSON.stringify({ jsonrpc: '2.0', id, error: { code: -32000, message: 'Authentication required' } }))
+  if (method === 'session/prompt' && ${isSilent === true}) return
   if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: answers[method] ?? {} }))
 })
 `
