@@ -41,6 +41,8 @@ export function emptyPlace(): Place {
   )
   const env = {
     ...Object.fromEntries(inherited),
+    // The practice agent accepts messages at any time, as Claude does.
+    PRACTICE_STEERING: 'claude',
     HOME: home,
     USERPROFILE: home,
     PATH: `${bin}${delimiter}${process.env.PATH}`,
