@@ -5,7 +5,7 @@ import type { Project } from '../renderer/contracts/records/projects/project.ts'
 import { SCROLLER } from './harness/conversationView.ts'
 import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
-import { openSettingsPage } from './steps/remoteAccess.ts'
+import { pairWithHost } from './steps/hosts.ts'
 import { addSchedule, readSchedules } from './steps/schedules.ts'
 import { type Checkout, checkoutAt } from './world/place.ts'
 import { installStandInAgent } from './world/standInAgent.ts'
@@ -149,20 +149,12 @@ journey(
     const { page, press } = app
     const other = await app.startOtherHost()
     const { stranger, project } = await addStranger(other)
-    await openSettingsPage(app, 'Hosts')
-    await press(page.getByRole('button', { name: 'Pair with link' }))
-    await page.getByRole('textbox', { name: 'Pairing link' }).fill(await other.pairingLink())
-    await page.keyboard.press('Enter')
-    await page
-      .getByRole('listitem')
-      .filter({ hasText: new URL(other.address).host })
-      .waitFor()
-    await press(page.getByRole('button', { name: 'Back to app' }))
+    await pairWithHost(app, await other.pairingLink())
     await app.openDraft('stranger')
     await app.send(scripted('Explain this', { say: 'It bakes bread.' }))
     const question = page.getByRole('alertdialog', { name: 'Trust the files in this folder?' })
     await question.getByText(stranger.path).waitFor()
-    await question.getByText(/^Machine: /).waitFor()
+    await question.getByText('Machine: attic').waitFor()
     await press(question.getByRole('button', { name: 'Cancel' }))
     await page.getByText('Not sent').waitFor()
     await press(page.getByRole('button', { name: 'Resume', exact: true }))

@@ -1,14 +1,12 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
-import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished } from 'vitest'
-import { driveThread, script } from '../host/testing/driveThread.ts'
-import { startTestHost } from '../host/testing/startTestHost.ts'
 import { journey } from './harness/journey.ts'
 import { openBrowser, shownPage, visit } from './steps/browser.ts'
 import { pairWithHost } from './steps/hosts.ts'
 import { openSettingsPage } from './steps/remoteAccess.ts'
 import { startSite } from './world/startSite.ts'
+import { scripted } from './world/world.ts'
 
 journey(
   'shows two hosts in one window, works while one is offline, and forgets a removed host',
@@ -17,24 +15,22 @@ journey(
     const { page, press } = app
     const other = await app.startOtherHost()
     const tax = await other.world.addThread({ title: 'Count the flour', prompt: 'Hello' })
+    const link = await other.pairingLink()
+    const row = await pairWithHost(app, link)
     await openSettingsPage(app, 'Hosts')
-    await press(page.getByRole('button', { name: 'Pair with link' }))
-    await page.getByRole('textbox', { name: 'Pairing link' }).fill(await other.pairingLink())
-    await page.keyboard.press('Enter')
-    const row = page.getByRole('listitem').filter({ hasText: new URL(other.address).host })
     await press(row.getByRole('button', { name: 'Actions' }))
     await press(page.getByRole('menuitem', { name: 'Rename' }))
-    await page.getByRole('textbox', { name: 'Name' }).fill('Attic')
+    await page.getByRole('textbox', { name: 'Name' }).fill('Under the roof')
     await page.keyboard.press('Enter')
 
     if (app.windowKind === 'browser') {
       // The chosen machine must survive a reload, which phones do whenever the user was away for a while.
       await press(page.getByRole('button', { name: 'Skills', exact: true }).last())
       await press(page.getByRole('button', { name: /Machine:/ }))
-      await press(page.getByRole('option', { name: 'Attic' }))
+      await press(page.getByRole('option', { name: 'Under the roof' }))
       await app.reload()
       await openSettingsPage(app, 'Skills')
-      await page.getByRole('button', { name: /Machine: Attic/ }).waitFor()
+      await page.getByRole('button', { name: /Machine: Under the roof/ }).waitFor()
     }
     await press(page.getByRole('button', { name: 'Back to app' }))
     await app.openThread(tax)
@@ -55,7 +51,7 @@ journey(
     await row.waitFor({ state: 'detached' })
     await press(page.getByRole('button', { name: 'Back to app' }))
     await page.getByText(tax.title, { exact: true }).first().waitFor({ state: 'detached' })
-    const { host } = new URL(other.address)
+    const { host } = new URL(link)
     await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).not.toContain(host)
     await app.reload()
     expect(await page.getByText(tax.title, { exact: true }).count()).toBe(0)
@@ -63,61 +59,23 @@ journey(
 )
 
 journey(
-  'receives events and files from a host on the local network with a self-signed certificate',
+  'uploads files and picked elements to an agent on another machine, and downloads its files',
   {
     on: ['desktop'],
-    expectedErrors: [/ERR_|WebSocket connection/],
     // The desktop downloads files in the system's browser. This fake one stores their address.
     prepare: ({ bin }) =>
       writeFileSync(join(bin, 'xdg-open'), `#!/bin/sh\necho "$1" > '${bin}/opened'\n`, { mode: 0o755 }),
   },
   async (app) => {
     const { page, press, world } = app
-    const other = await startTestHost()
-    try {
-      const access = (await other.callAsWindow('setRemoteAccessEnabled', { enabled: true })) as {
-        pairingUrl: string
-      }
-      await openSettingsPage(app, 'Hosts')
-      await press(page.getByRole('button', { name: 'Pair with link' }))
-      await page.getByRole('textbox', { name: 'Pairing link' }).fill(access.pairingUrl)
-      await page.keyboard.press('Enter')
-      await page
-        .getByRole('listitem')
-        .filter({ hasText: new URL(access.pairingUrl).host })
-        .waitFor()
-      await press(page.getByRole('button', { name: 'Back to app' }))
-      // Start a thread on the other host. The window can only learn of it through an event.
-      const file = join(other.dataDir, 'prices.zip')
-      writeFileSync(file, 'Rye')
-      const title = 'News from the attic'
-      await driveThread(other.client, script({ say: `[prices.zip](${file})` }), { title })
-      await app.openThread({ title })
-      await press(page.getByRole('button', { name: 'prices.zip' }))
-      const opened = join(world.bin, 'opened')
-      await expect.poll(() => existsSync(opened) && readFileSync(opened, 'utf8')).toContain('http')
-      // A browser would refuse the host's own address because of the certificate, as this request does.
-      expect(await (await fetch(readFileSync(opened, 'utf8').trim())).text()).toBe('Rye')
-    } finally {
-      await other.stop()
-    }
-  },
-)
-
-journey(
-  'uploads files and picked elements to the machine of the thread, whose agent can only read files there',
-  { on: ['desktop'] },
-  async (app) => {
-    const { page, press } = app
     const other = await app.startOtherHost()
-    const far = await other.world.addThread({ title: 'In the attic', prompt: 'Hello', trusted: true })
-    const site = await startSite()
-    onTestFinished(site.close)
     await pairWithHost(app, await other.pairingLink())
+    // The window can only learn of this thread through an event.
+    const far = await other.world.addThread({ title: 'In the attic', prompt: 'Hello' })
     await app.openThread(far)
 
-    const notes = join(app.world.home, 'notes.txt')
-    writeFileSync(notes, 'Rye')
+    const notes = join(world.home, 'notes.txt')
+    writeFileSync(notes, 'Oat')
     await press(page.getByRole('button', { name: 'Add to the message' }))
     const [chooser] = await Promise.all([
       page.waitForEvent('filechooser'),
@@ -125,13 +83,17 @@ journey(
     ])
     await chooser.setFiles(notes)
     await page.getByText('notes.txt').waitFor()
+    const site = await startSite()
+    onTestFinished(site.close)
     await openBrowser(app)
     await visit(app, site.address, 'Bakery shop')
     await press(page.getByRole('button', { name: 'Pick an element' }))
     await page.getByRole('button', { name: 'Stop picking' }).waitFor()
     await shownPage(page).click({ position: { x: 60, y: 280 } })
     await page.getByText('body > button').waitFor()
-    await app.send('What are these?')
+    const prices = join(other.world.home, 'prices.zip')
+    writeFileSync(prices, 'Rye')
+    await app.send(scripted('What does this cost?', { say: `See the [price list](${prices}).` }))
 
     type Message = { type: string; payload: { content: { path?: string }[] } }
     const sentFiles = async () => {
@@ -143,7 +105,13 @@ journey(
     await expect.poll(async () => (await sentFiles()).length).toBe(2)
     const files = await sentFiles()
     expect(files.filter((path) => !path.startsWith(other.world.dataDir))).toEqual([])
-    expect(readFileSync(files[0]!, 'utf8')).toBe('Rye')
+    expect(readFileSync(files[0]!, 'utf8')).toBe('Oat')
+
+    await press(page.getByRole('button', { name: 'price list' }))
+    const opened = join(world.bin, 'opened')
+    await expect.poll(() => existsSync(opened) && readFileSync(opened, 'utf8')).toContain('http')
+    // A browser would refuse the host's own address because of the certificate, as this request does.
+    expect(await (await fetch(readFileSync(opened, 'utf8').trim())).text()).toBe('Rye')
   },
 )
 
@@ -153,14 +121,13 @@ journey(
   async (app) => {
     const { page, world } = app
     const other = await app.startOtherHost()
-    const far = await other.world.addThread({ title: 'In the attic', prompt: 'Hello', trusted: true })
+    const far = await other.world.addThread({ title: 'Under the roof', prompt: 'Hello' })
     await pairWithHost(app, await other.pairingLink())
     await app.openThread(far)
     const terminal = page.locator('[data-terminal-id]').filter({ visible: true })
     await page.keyboard.press('Control+Backquote')
     await terminal.waitFor()
-    // Both hosts run on the same machine, so they have the same name.
-    const machine = page.getByRole('region', { name: 'Terminal' }).getByText(hostname(), { exact: true })
+    const machine = page.getByRole('region', { name: 'Terminal' }).getByText('attic', { exact: true })
     await machine.waitFor()
 
     await app.openThread(world.threads.finished)

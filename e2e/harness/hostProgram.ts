@@ -9,7 +9,8 @@ import { createStandInDevices } from '../world/hostModules/standInDevices.ts'
  * ends with that process.
  */
 
-const options = JSON.parse(process.argv[2] ?? '') as Omit<HostOptions, 'log'> & { chromiumPath?: string }
+type Options = Omit<HostOptions, 'log'> & { chromiumPath?: string; isOnNetwork?: boolean }
+const options = JSON.parse(process.argv[2] ?? '') as Options
 const standIns = process.env.STAND_IN_DEVICES && {
   modules: [...modules.filter((create) => create !== createDevicesModule), createStandInDevices],
 }
@@ -26,6 +27,8 @@ const host = await startHost({
   log: (area, message) => console.error(`[${area}] ${message}`),
 })
 
+const pairingLink = options.isOnNetwork ? await host.openToNetwork() : host.pairingLink
+
 const { chromiumPath: program, agentPath = '' } = options
 const desktop = program
   ? await showHeadlessDesktop({ ...options, host, program, standIns: agentPath })
@@ -36,6 +39,6 @@ const close = () =>
     .finally(host.close)
     .finally(() => process.exit(0))
 process.once('disconnect', close).once('SIGINT', close).once('SIGTERM', close)
-process.on('message', () => process.send?.(host.pairingLink()))
+process.on('message', () => process.send?.(pairingLink()))
 if (process.connected) process.send?.(host.address)
 else close()

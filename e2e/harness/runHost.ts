@@ -12,6 +12,11 @@ export type HostSetup = TestBuild & {
   agentPath: string
   /** Set only for a host that opens desktop windows. */
   chromiumPath?: string
+  /**
+   * Opens the host to other machines. Its pairing links then lead to its encrypted address, which has a
+   * certificate that the host has signed itself.
+   */
+  isOnNetwork?: boolean
   /** Called with everything that the host prints. */
   log: (text: string) => void
 }

@@ -72,12 +72,15 @@ export type App = AppWindow & {
   pairingLink(): Promise<string>
   /**
    * Opens another browser or phone, paired with the same host. With `pairingLink` it connects to the address
-   * in that link, and accepts any certificate.
+   * in that link.
    */
   openAnother(windowKind: Exclude<WindowKind, 'desktop'>, pairingLink?: string): Promise<AppWindow>
   /** Returns the thread, side chat or quick composer window that `open` brings up. Only on the desktop. */
   nextWindow(open: () => Promise<unknown>): Promise<AppWindow>
-  /** Starts a second host with its own home: the same repositories, the project `bakery`, and no threads. */
+  /**
+   * Starts a host on another machine, called `attic`, with the same repositories, the project `bakery` and no
+   * threads. Neither machine can open the other's files.
+   */
   startOtherHost(): Promise<OtherHost>
   /**
    * Returns the unexpected errors that were reported so far, and clears them. `withApp` fails if any others
@@ -92,8 +95,8 @@ export type App = AppWindow & {
 }
 
 export type OtherHost = {
-  address: string
   world: World
+  /** Returns a link to the host's address on the network, which has a self-signed certificate. */
   pairingLink(): Promise<string>
   end(): Promise<void>
 }
@@ -236,7 +239,8 @@ async function openApp(windowKind: WindowKind, options: AppOptions, run: Run): P
       locale: 'en-US',
       permissions,
       extraHTTPHeaders,
-      ignoreHTTPSErrors: pairingLink !== undefined,
+      // Users accept a host's own certificate in their browser, before or while they pair with it.
+      ignoreHTTPSErrors: true,
       serviceWorkers: options.offline ? 'allow' : 'block',
     })
     run.endings.push(() => closeContext(context))
@@ -254,18 +258,23 @@ async function openApp(windowKind: WindowKind, options: AppOptions, run: Run): P
   }
 
   async function startOtherHost(): Promise<OtherHost> {
-    const otherPlace = emptyPlace()
+    const otherPlace = emptyPlace({ hostname: 'attic' })
     run.endings.push(() => removePlace(otherPlace))
     // Start from fresh data. With a copy of the first host's data, both hosts would have the same id, and
     // windows would refuse to move threads between them.
     await copyWorld(build, otherPlace, { fresh: true })
     const { dataDir, bin, env } = otherPlace
-    const other = await runHost({ ...setup, dataDir, agentPath: bin, env: { ...env, ...options.env } })
+    const other = await runHost({
+      ...setup,
+      dataDir,
+      agentPath: bin,
+      env: { ...env, ...options.env },
+      isOnNetwork: true,
+    })
     run.endings.push(() => other.close())
     const otherWorld = worldOn(otherPlace, await pairClient(other))
     await otherWorld.addProject(otherWorld.projects.bakery.path)
     return {
-      address: other.address,
       world: otherWorld,
       pairingLink: async () => other.pairingLink(),
       end: () => other.close(),

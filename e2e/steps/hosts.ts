@@ -1,13 +1,17 @@
+import type { Locator } from 'playwright-core'
 import type { App } from '../harness/withApp.ts'
-import { openSettingsPage } from './remoteAccess.ts'
+import { openHosts } from './remoteAccess.ts'
 
-/** Pairs this window with one more host, through the settings. */
-export async function pairWithHost(app: Pick<App, 'page' | 'press'>, link: string): Promise<void> {
-  const { page, press } = app
-  await openSettingsPage(app, 'Hosts')
-  await press(page.getByRole('button', { name: 'Pair with link' }))
+/** Pairs this window with one more host. Returns the host's row in the list of hosts. */
+export async function pairWithHost(app: App, link: string): Promise<Locator> {
+  const { page, press, windowKind } = app
+  const isPhone = windowKind === 'phone'
+  await openHosts(app)
+  await press(page.getByRole('button', { name: isPhone ? 'Pair a host' : 'Pair with link' }))
   await page.getByRole('textbox', { name: 'Pairing link' }).fill(link)
-  await press(page.getByRole('button', { name: 'Connect', exact: true }))
-  await page.getByText(new URL(link).host).waitFor()
-  await press(page.getByRole('button', { name: 'Back to app' }))
+  await page.keyboard.press('Enter')
+  const row = page.getByRole('listitem').filter({ hasText: new URL(link).host })
+  await row.waitFor()
+  await press(page.getByRole('button', { name: isPhone ? 'Back' : 'Back to app' }))
+  return row
 }

@@ -2,9 +2,13 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readFileSync, realpathSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { clearFolder } from '../../host/testing/clearFolder.ts'
 
-/** The folders of one test's data. They include a home folder, so that tests never change the user's own. */
+/**
+ * A simulated machine: the folders of one test's data. They include a home folder, so that tests never change the
+ * user's own. Node.js programs with its `env` can't open the folders of other places.
+ */
 export type Place = {
   folder: string
   home: string
@@ -30,9 +34,15 @@ const inUse = new Set<string>()
 // Remove the folders when the process exits, because an interrupted run skips its own clean-up.
 process.once('exit', () => inUse.forEach((folder) => removePlace({ folder })))
 
-export function emptyPlace(): Place {
-  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'quorvane-')))
+const separateDisks = fileURLToPath(new URL('separateDisks.cjs', import.meta.url))
+
+export function emptyPlace({ hostname }: { hostname?: string } = {}): Place {
+  const folders = join(realpathSync(tmpdir()), 'quorvane-machine-')
+  const folder = mkdtempSync(folders)
   inUse.add(folder)
+  const program = join(folder, 'machine.cjs')
+  const machine = JSON.stringify({ folder, folders, hostname })
+  writeFileSync(program, `require(${JSON.stringify(separateDisks)})(${machine})`)
   const home = join(folder, 'home')
   const bin = join(folder, 'bin')
   for (const path of [home, bin]) mkdirSync(path)
@@ -46,6 +56,7 @@ export function emptyPlace(): Place {
     HOME: home,
     USERPROFILE: home,
     PATH: `${bin}${delimiter}${process.env.PATH}`,
+    NODE_OPTIONS: `--require=${program}`,
   }
   return { folder, home, bin, dataDir: join(folder, 'data'), env }
 }

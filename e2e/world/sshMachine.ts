@@ -3,13 +3,15 @@ import {
   chmodSync,
   existsSync,
   mkdirSync,
+  mkdtempSync,
   readFileSync,
   renameSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
 import { type AddressInfo, connect, createServer } from 'node:net'
-import { userInfo } from 'node:os'
+import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { findProgram } from '../../bin/programs.mjs'
@@ -42,10 +44,10 @@ export async function withSshMachine(work: (machine: SshMachine) => Promise<void
 }
 
 export async function startSshMachine(): Promise<SshMachine> {
-  const place = emptyPlace()
-  const { folder, home, bin } = place
-  const keys = join(folder, 'keys')
-  mkdirSync(keys, { mode: 0o700 })
+  const place = emptyPlace({ hostname: 'mill' })
+  const { folder, home, bin, env } = place
+  // The user's key is read on this machine, which can't open the folder of the other one.
+  const keys = mkdtempSync(join(tmpdir(), 'quorvane-keys-'))
   const makeKey = (name: string) =>
     execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-f', join(keys, name)], { stdio: 'ignore' })
   makeKey('host')
@@ -88,7 +90,7 @@ export async function startSshMachine(): Promise<SshMachine> {
       'PasswordAuthentication no',
       'KbdInteractiveAuthentication no',
       'PermitRootLogin yes',
-      `SetEnv HOME=${home} PATH=${bin}:${process.env.PATH}`,
+      `SetEnv HOME=${home} PATH=${env.PATH} NODE_OPTIONS=${env.NODE_OPTIONS}`,
     ]
     writeFileSync(config, lines.join('\n'))
     server = spawn(findProgram('sshd')!, ['-D', '-e', '-f', config], { stdio: 'ignore' })
@@ -103,6 +105,7 @@ export async function startSshMachine(): Promise<SshMachine> {
     await disconnect().catch(() => undefined)
     endFarHost(home)
     removePlace(place)
+    rmSync(keys, { recursive: true })
   }
   async function startEarlierHost() {
     const root = join(home, '.quorvane/host')
@@ -117,7 +120,7 @@ export async function startSshMachine(): Promise<SshMachine> {
       cwd: home,
       detached: true,
       stdio: 'ignore',
-      env: { ...process.env, HOME: home, PATH: `${bin}:${process.env.PATH}` },
+      env,
     })
     child.unref()
     writeFileSync(join(root, 'process.json'), JSON.stringify({ pid: child.pid, build: 'earlier' }))
