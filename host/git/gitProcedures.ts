@@ -261,10 +261,10 @@ export function createGitProcedures(
     }),
     // Fetches and pushes run outside the checkout's queue: they change neither files nor the index, and may
     // take minutes.
-    procedure('gitFetch', ({ projectLocation, remote, prune }) =>
+    // Older clients don't send `isRefresh`, and only prune when they refresh.
+    procedure('gitFetch', ({ projectLocation, remote, prune, isRefresh = prune }) =>
       fetchRemote(locationHostPath(projectLocation), remote, { prune }).catch((error: unknown) => {
-        // Refreshing must not ask the user whether they trust the folder.
-        if (!prune || !isNotTrusted(error)) throw error
+        if (!isRefresh || !isNotTrusted(error)) throw error
       }),
     ),
     procedure('gitPush', async ({ projectLocation, asSeen, ...options }) => {

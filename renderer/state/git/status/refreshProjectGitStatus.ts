@@ -87,7 +87,8 @@ export async function fetchRemotes({ id, location: projectLocation }: GitRead['p
   const hasOrigin = branches?.some(({ remote }) => remote === 'origin') ?? true
   const usual = hasOrigin || tracked.length === 0 ? ['origin'] : []
   for (const remote of new Set([...usual, ...tracked])) {
-    await callHost('gitFetch', { projectLocation, remote, prune: true }).catch(() => undefined)
+    const fetch = { projectLocation, remote, prune: true, isRefresh: true }
+    await callHost('gitFetch', fetch).catch(() => undefined)
   }
 }
 
