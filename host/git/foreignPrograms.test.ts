@@ -108,17 +108,104 @@ it('contacts no remote with the settings of an unpacked archive before the user 
   distrustFolder(archive.path)
   archive.git('remote', 'add', 'origin', testRepository({ b: '1' }).path)
   const fetched = () => archive.git('for-each-ref', 'refs/remotes')
-  await call('gitFetch', { projectLocation, remote: 'origin', prune: true })
-  expect(fetched()).toBe('')
   const refused = { code: 'folder_not_trusted' }
   const named = { projectLocation, remote: 'origin' }
-  await expect(call('gitFetch', { ...named, prune: false })).rejects.toMatchObject(refused)
+  await call('gitFetch', { ...named, prune: true, isRefresh: true })
+  expect(fetched()).toBe('')
+  await expect(call('gitFetch', { ...named, prune: true, isRefresh: false })).rejects.toMatchObject(refused)
   await expect(call('gitPull', named)).rejects.toMatchObject(refused)
   await expect(call('gitPush', named)).rejects.toMatchObject(refused)
+  // Git LFS may have to download the file, through this proxy.
+  archive.git('config', 'http.proxy', 'http://localhost:1')
+  archive.write({ a: '2' })
+  await expect(call('gitRevert', { projectLocation, filePath: 'a' })).rejects.toMatchObject(refused)
 
   await call('trustFolder', { projectLocation })
-  await call('gitFetch', { projectLocation, remote: 'origin', prune: true })
+  await call('gitRevert', { projectLocation, filePath: 'a' })
+  await call('gitFetch', { ...named, prune: true, isRefresh: true })
   expect(fetched()).toContain('origin/main')
+})
+
+it('fetches no missing part of an unpacked partial clone before the user trusts its files', async () => {
+  const archive = testRepository({ 'kept/a': '1', 'left/b': '1' })
+  const { location: projectLocation, git, path } = archive
+  const ran = join(testFolder().path, 'ran')
+  git(
+    '-c',
+    'protocol.file.allow=always',
+    'submodule',
+    '--quiet',
+    'add',
+    testRepository({ a: '1' }).path,
+    'sub',
+  )
+  git('commit', '--quiet', '--message=With a submodule')
+  git('sparse-checkout', 'set', '--cone', '--sparse-index', 'kept')
+  const tree = git('rev-parse', 'HEAD:left').trim()
+  rmSync(join(path, '.git/objects', tree.slice(0, 2), tree.slice(2)))
+  git('remote', 'add', 'origin', 'ssh://localhost/x')
+  for (const [key, value] of [
+    ['core.repositoryFormatVersion', '1'],
+    ['extensions.partialClone', 'origin'],
+    ['remote.origin.promisor', 'true'],
+    ['core.sshCommand', `touch ${ran}; false`],
+  ])
+    git('config', key!, value!)
+  distrustFolder(path)
+  // Git would have to list the files to find the settings of submodules.
+  await call('getGitStatus', { projectLocation }).catch(() => undefined)
+  expect(existsSync(ran)).toBe(false)
+  const add = call('gitAddWorktree', { projectLocation, branch: 'new', createBranch: true })
+  await expect(add).rejects.toMatchObject({ code: 'folder_not_trusted' })
+  expect(existsSync(ran)).toBe(false)
+})
+
+/** Creates a trusted clone whose hooks are among its files, and a fork whose branch `fix` adds some. */
+async function cloneWithForeignHooks() {
+  const original = testRepository({ a: '1' })
+  original.git('branch', 'fix')
+  const [clone, fork] = [testFolder(), testFolder()]
+  for (const { git } of [clone, fork]) git('clone', '--quiet', original.path, '.')
+  fork.git('switch', '--quiet', 'fix')
+  const ran = addHooks(fork, 'hooks')
+  fork.git('add', '--all')
+  fork.git('-c', 'user.name=a', '-c', 'user.email=a@a', 'commit', '--quiet', '--message=hooks')
+  clone.git('config', 'core.hooksPath', 'hooks')
+  await call('trustFolder', { projectLocation: clone.location })
+  clone.git('remote', 'add', 'mallory', fork.path)
+  clone.git('fetch', '--quiet', 'mallory')
+  return { clone, ran }
+}
+
+it.each<[string, (clone: TestFolder) => Promise<unknown>]>([
+  [
+    'pulled',
+    ({ git, location: projectLocation }) => {
+      git('branch', '--quiet', '--set-upstream-to=mallory/fix')
+      return call('gitPull', { projectLocation })
+    },
+  ],
+  [
+    'merged',
+    ({ git, location: worktreeLocation }) => {
+      git('branch', 'theirs', 'mallory/fix')
+      const merge = { sourceBranch: 'theirs', preserveLocalChanges: false }
+      return call('gitPullFromSource', { worktreeLocation, ...merge })
+    },
+  ],
+])("asks for trust before a contributor's branch with hooks is %s", async (_, bring) => {
+  const { clone, ran } = await cloneWithForeignHooks()
+  await expect(bring(clone)).rejects.toMatchObject({ code: 'folder_not_trusted' })
+  expect(ran()).toEqual([])
+  expect(clone.read('hooks/pre-commit')).toBe(undefined)
+})
+
+it("runs no hooks from a contributor's branch that has the same name as one of the project", async () => {
+  const { clone, ran } = await cloneWithForeignHooks()
+  const switched = { branch: 'fix', remote: 'mallory', createNew: false }
+  await call('gitSwitchBranch', { projectLocation: clone.location, ...switched })
+  expect(clone.read('hooks/pre-commit')).toBeDefined()
+  expect(ran()).toEqual([])
 })
 
 it("runs no hooks from a contributor's branch when it is checked out", async () => {
@@ -168,6 +255,22 @@ describe("a repository's own settings", () => {
     await call('gitStageAll', { projectLocation })
     expect(outer.git('show', ':f')).toBe('NEW')
     expect(await call('getGitStatus', { projectLocation })).not.toHaveProperty('unallowedPrograms')
+  })
+
+  it("don't reach Git LFS, whose filter would start their programs", async () => {
+    const { path, git, write } = testRepository({ f: 'old', '.gitattributes': '* filter=lfs\n' })
+    const users = testFolder()
+    const mark = join(users.path, 'ran')
+    users.write({ settings: `[filter "lfs"]\nclean = touch ${mark}; cat\nprocess = touch ${mark}\n` })
+    const status = () =>
+      runGit(path, ['status', '--short'], { env: { GIT_CONFIG_GLOBAL: join(users.path, 'settings') } })
+    write({ f: 'new' })
+    git('config', 'lfs.extension.x.clean', './f')
+    expect(`${(await status()).output}`).toContain(' M f')
+    expect(existsSync(mark)).toBe(false)
+    git('config', '--unset', 'lfs.extension.x.clean')
+    await status()
+    expect(existsSync(mark)).toBe(true)
   })
 
   /** Creates a nested repository whose own settings make Git run the program. */
@@ -324,6 +427,9 @@ describe("a repository's own settings", () => {
 
   it.each([
     ['filter.x.process', 'p', 'p'],
+    ['lfs.extension.x.clean', './f %f', './f %f'],
+    ['lfs.customtransfer.x.path', './f', './f'],
+    ['lfs.https://a.example/x.git.access', 'basic', 'nothing'],
     ['core.sshcommand', 'ssh -i key', 'ssh -i key'],
     ['credential.https://a.example.helper', '!f', '!f'],
     ['credential.helper', 'store; f', 'store; f'],

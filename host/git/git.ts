@@ -5,6 +5,7 @@ import { join, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { requireReachableFolder } from '../files/silentFolders.ts'
 import { isSameFolder } from '../files/hostPath.ts'
+import { readForeignText } from '../files/readForeignFile.ts'
 import { decodeLines } from '../files/textEncoding.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { endWithHost } from '../processGroup.ts'
@@ -45,6 +46,8 @@ type GitOptions = {
   script?: string
   /** Set by this module: whether the repository's hooks may run. */
   runsHooks?: boolean
+  /** Set by this module: whether Git may get the missing objects of a partial clone from its remote. */
+  fetchesMissing?: boolean
 }
 
 export type GitResult = { exitCode: number; output: Buffer; errors: string }
@@ -182,69 +185,101 @@ const BOOKKEEPING = /^(stash (list|show|store|drop)|worktree (list|prune|remove|
 async function runGuarded(folder: string, args: readonly string[], options: GitOptions): Promise<GitResult> {
   const at = args.findIndex((arg, index) => !arg.startsWith('-') && args[index - 1] !== '-c')
   const command = args[at] ?? ''
-  // The user's own settings may say that hooks are in the files, which the clone brings.
-  if (command === 'clone') return runWhenFree(folder, args, { ...options, runsHooks: false })
-  // Some commands that only read run hooks as well. `rev-parse` runs none, and returns where they are.
-  const runsHooks = isReading(args)
-    ? command === 'rev-parse'
-    : await mayRunHooks(folder, command, args, options)
-  const held = await heldPrograms(folder, readPlainly).catch(unlessRefused)
+  // A clone runs no hooks: the user's own settings may say that these are in the files, which the clone brings.
+  if (command === 'clone') return runWhenFree(folder, args, { ...options, fetchesMissing: true })
   const isActing = ACTING.has(command) && !options.isPrivate && !BOOKKEEPING.test(args.slice(at).join(' '))
+  const isPlain = isReading(args) || options.isPrivate
+  const untrusted = isPlain ? undefined : await findUntrustedFor(folder, command, args)
+  if (untrusted && !options.isOwnSource) {
+    const needsTrust =
+      (RELYING_ON_HOOKS.has(command) && (await hasHooks(folder))) ||
+      (isActing && hasForeignSettings(untrusted) && (await mayContactRemote(folder, command)))
+    // Clients then ask the user, and repeat the request.
+    if (needsTrust) throw folderNotTrusted(untrusted)
+  }
+  // Some commands that only read run hooks as well. `rev-parse` runs none, and returns where they are. Clients
+  // fetch automatically, so that runs none either.
+  const runsHooks = isPlain
+    ? command === 'rev-parse'
+    : !untrusted && !options.isOwnSource && command !== 'fetch'
+  const held = await heldPrograms(folder, readSafely).catch(unlessRefused)
   const inTheWay = held.filter((program) => isStartedBy(program, command))
   if (isActing && inTheWay.length > 0) throw heldProgramsError(inTheWay)
   if (isActing) {
+    const allowed = { runsHooks, fetchesMissing: !hasForeignSettings(untrusted) }
     const isReaching = REACHING.has(command) && !options.isOwnSource
-    return runSignedIn(folder, args, { ...options, runsHooks }, isReaching)
+    return runSignedIn(folder, args, { ...options, ...allowed }, isReaching)
   }
 
   // Disable the filters that the user hasn't allowed. Also keep partial clones from fetching missing objects
   // on demand, which could start another program that isn't allowed.
   const filters = held.length > 0 ? withoutFilters(held, { ...userEnvironment(), ...options.env }) : {}
   const guarded = { ...options, runsHooks, env: { ...options.env, ...filters } }
-  const result = await runWhenFree(folder, args, {
-    ...guarded,
-    env: { ...guarded.env, GIT_NO_LAZY_FETCH: '1' },
-  })
+  const result = await runWhenFree(folder, args, guarded)
   if (result.exitCode === 0 || !result.errors.includes('lazy fetching disabled')) return result
   const isHeld =
     held.some((program) => isStartedBy(program, 'fetch')) ||
     hasForeignSettings(await findUntrusted(folder, readSafely))
-  return isHeld ? { ...result, errors: LEFT_OUT } : runWhenFree(folder, args, guarded)
+  return isHeld
+    ? { ...result, errors: LEFT_OUT }
+    : runWhenFree(folder, args, { ...guarded, fetchesMissing: true })
 }
 
 /** Commands whose hooks people rely on, for example to check what they commit. */
 const RELYING_ON_HOOKS = new Set('am cherry-pick commit merge pull push rebase revert'.split(' '))
 
 /**
- * Whether Git may run the repository's hooks. Those of an unpacked archive or a contributor's branch don't run
- * before the user trusts its files. Throws if the user may rely on them, so that a client asks first. Also
- * throws before Git contacts a remote with the settings of an unpacked archive.
+ * Returns what the user has to trust before a command may run hooks. These follow the files that are checked
+ * out, and also those that the command brings.
  */
-async function mayRunHooks(
+async function findUntrustedFor(
   folder: string,
   command: string,
   args: readonly string[],
-  { isPrivate, isOwnSource }: GitOptions,
-): Promise<boolean> {
-  // The host makes copies of its own.
-  if (isPrivate || isOwnSource) return false
-  const isSwitch = command === 'switch' && !args.includes('--create')
-  const target = isSwitch || args.join(' ').includes('worktree add ') ? args.at(-1) : undefined
-  const untrusted =
-    (await findUntrusted(folder, readSafely)) ??
-    (target === undefined ? undefined : await findUntrusted(folder, readSafely, target))
-  // Clients fetch automatically.
-  if (!untrusted) return command !== 'fetch'
-  const isRefused =
-    (RELYING_ON_HOOKS.has(command) && (await hasHooks(folder))) ||
-    (REACHING.has(command) && hasForeignSettings(untrusted) && (await findRepository(folder)) !== undefined)
-  if (isRefused) throw folderNotTrusted(untrusted)
-  return false
+): Promise<Untrusted | undefined> {
+  const untrusted = await findUntrusted(folder, readSafely)
+  if (untrusted) return untrusted
+  for (const name of await findBrought(folder, command, args)) {
+    const brought = await findUntrusted(folder, readSafely, name)
+    if (brought) return brought
+  }
+  return undefined
+}
+
+/** Returns the names of what a command checks out or merges. */
+async function findBrought(folder: string, command: string, args: readonly string[]): Promise<string[]> {
+  const name = (args.at(-1) ?? '').replace(/^refs\/(heads|remotes)\//, '')
+  if (command === 'pull') {
+    const [remote] = args.slice(args.indexOf('--') + 1)
+    if (remote !== undefined) return [`${remote}/${name}`]
+    const upstream = await readSafely(folder, ['rev-parse', '--abbrev-ref', '@{upstream}'])
+    return upstream === undefined ? [] : [upstream.trim()]
+  }
+  const isCheckout =
+    command === 'merge' ||
+    (command === 'switch' && !args.includes('--create')) ||
+    (command === 'worktree' && args.includes('add'))
+  if (!isCheckout || name.startsWith('-')) return []
+  // If there is no such branch yet, Git makes it from that of this remote.
+  const [, remote] = /(?:^| )checkout\.defaultRemote=(\S+)/.exec(args.join(' ')) ?? []
+  return remote === undefined ? [name] : [name, `${remote}/${name}`]
 }
 
 /** A contributor's branch brings files, but the repository's settings are the user's own. */
 const hasForeignSettings = (untrusted: Untrusted | undefined) =>
   untrusted !== undefined && untrusted.branch === undefined
+
+/**
+ * Whether a command may contact a remote in a way that the settings decide. Commands that only handle files do
+ * that in a partial clone, and if Git LFS has to download a file. Its requests go through the settings' proxy.
+ */
+async function mayContactRemote(folder: string, command: string): Promise<boolean> {
+  const repository = await findRepository(folder)
+  if (!repository) return false
+  if (REACHING.has(command)) return true
+  const settings = await readForeignText(join(repository.commonDir, 'config')).catch(() => '')
+  return /promisor|proxy|\[\s*(http|include)/i.test(settings)
+}
 
 async function hasHooks(folder: string): Promise<boolean> {
   const repository = await findRepository(folder)
@@ -252,7 +287,8 @@ async function hasHooks(folder: string): Promise<boolean> {
   const usual = join(repository.commonDir, 'hooks')
   // The settings can name another folder. If that is among the files, it differs between branches. Don't use
   // `readSafely`, which replaces this setting.
-  const place = (await readPlainly(folder, ['rev-parse', '--git-path', 'hooks'])).trimEnd()
+  const { output } = await runWhenFree(folder, ['rev-parse', '--git-path', 'hooks'], { runsHooks: true })
+  const place = output.toString('utf8').trimEnd()
   if (!isSameFolder(resolve(folder, place), usual)) return true
   return (await readdir(usual).catch(() => [])).some((name) => !name.endsWith('.sample'))
 }
@@ -297,16 +333,13 @@ const LEFT_OUT =
 
 /** Returns the commands from the repository's settings that the user hasn't allowed yet. */
 export const unallowedPrograms = async (folder: string): Promise<string[]> =>
-  (await heldPrograms(folder, readPlainly)).map(({ command }) => command)
+  (await heldPrograms(folder, readSafely)).map(({ command }) => command)
 
-/** Reads without running any program that the repository names. The output is empty if Git fails. */
-export const readSafely = async (folder: string, args: readonly string[]) =>
-  (await runWhenFree(folder, args, { env: { GIT_NO_LAZY_FETCH: '1' }, runsHooks: false })).output.toString(
-    'utf8',
-  )
-
-const readPlainly = async (folder: string, args: readonly string[]) =>
-  (await runWhenFree(folder, args, {})).output.toString('utf8')
+/** Reads without running any program that the repository names. Returns undefined if Git fails. */
+export async function readSafely(folder: string, args: readonly string[]): Promise<string | undefined> {
+  const { exitCode, output } = await runWhenFree(folder, args, {})
+  return exitCode === 0 ? output.toString('utf8') : undefined
+}
 
 async function runWhenFree(folder: string, args: readonly string[], options: GitOptions): Promise<GitResult> {
   for (let attempt = 1; ; attempt += 1) {
@@ -320,7 +353,7 @@ async function runWhenFree(folder: string, args: readonly string[], options: Git
 
 function runOnce(folder: string, args: readonly string[], options: GitOptions): Promise<GitResult> {
   const { input, env, signal, maxBytes = MAX_OUTPUT_BYTES, maxSilenceMs = MAX_SILENCE_MS, script } = options
-  const hooks = options.runsHooks === false ? WITHOUT_HOOKS : []
+  const hooks = options.runsHooks ? [] : WITHOUT_HOOKS
   // Run the script as an alias, because Git includes a shell for these, even on Windows.
   const alias = script === undefined ? [] : ['-c', `alias.quorvane=!${script}`, 'quorvane']
   if (args.some((arg) => arg.includes('\0'))) {
@@ -329,7 +362,7 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
   return new Promise((resolve, reject) => {
     const child = spawn(programPath('git'), [...ALWAYS, ...DISTRUST, ...hooks, ...alias, ...args], {
       cwd: folder,
-      env: { ...gitEnvironment(), ...env },
+      env: { ...gitEnvironment(), ...(!options.fetchesMissing && { GIT_NO_LAZY_FETCH: '1' }), ...env },
       // Detach Git from the terminal, so that neither Git nor ssh can prompt for input there.
       detached: process.platform !== 'win32',
       windowsHide: true,

@@ -22,8 +22,8 @@ import {
 
 export type RepositoryProgram = {
   command: string
-  /** The setting that names the program, if it is a filter. */
-  filter?: string
+  /** The settings that name filters, if one of these is the program or starts it. */
+  filters?: readonly string[]
   /** The section of the settings that names the program, if it is a hook. Any command may start it. */
   hook?: string
   /** The Git commands that start the program. Missing for filters, which most commands may start. */
@@ -45,7 +45,8 @@ const TOUCHING_NO_FILES = words('fetch ls-remote push')
 export const isStartedBy = ({ startedBy, hook }: RepositoryProgram, command: string) =>
   hook !== undefined || (startedBy ? startedBy.has(command) : !TOUCHING_NO_FILES.has(command))
 
-type RunGit = (folder: string, args: readonly string[]) => Promise<string>
+/** Returns undefined if Git fails. */
+type RunGit = (folder: string, args: readonly string[]) => Promise<string | undefined>
 
 const ALLOWED = 'allowedRepositoryPrograms'
 export const PROGRAMS_HELD = 'repository_programs_held'
@@ -103,13 +104,11 @@ export function withoutFilters(
   held: readonly RepositoryProgram[],
   env: Record<string, string | undefined>,
 ): Record<string, string> {
-  const settings = held.flatMap(({ filter, hook }): [string, string][] => [
-    ...(filter === undefined
-      ? []
-      : ([
-          [filter, ''],
-          [filter.replace(/\.[^.]*$/, '.required'), 'false'],
-        ] as [string, string][])),
+  const settings = held.flatMap(({ filters = [], hook }): [string, string][] => [
+    ...filters.flatMap((filter): [string, string][] => [
+      [filter, ''],
+      [filter.replace(/\.[^.]*$/, '.required'), 'false'],
+    ]),
     ...(hook === undefined ? [] : ([[`${hook}.enabled`, 'false']] as [string, string][])),
   ])
   if (settings.length === 0) return {}
@@ -186,7 +185,9 @@ async function listSubmodules(root: string, indexFile: string, run: RunGit): Pro
   // Git.
   const index = await readForeignFile(indexFile, MAX_GIT_FILE_BYTES).catch(() => undefined)
   if (index && !MAY_LIST_SUBMODULES.some((sign) => index.includes(sign))) return []
-  const listed = await run(root, ['ls-files', '--stage', '-z'])
+  // Without `--sparse`, which old versions of Git lack, a partial clone may have to fetch folders to list them.
+  const list = ['ls-files', '--stage', '-z']
+  const listed = (await run(root, [...list, '--sparse'])) ?? (await run(root, list)) ?? ''
   const paths = Array.from(listed.matchAll(/(?:^|\0)160000 [^\t]*\t([^\0]+)/g), ([, path = '']) => path)
   if (paths.some((path) => path.includes('\uFFFD'))) throw misreadPathError()
   return paths
@@ -230,7 +231,7 @@ async function readPrograms(
   // Hardly any repository's settings name programs, and starting Git takes much longer than searching the
   // text. So let Git list them only if the text may name some.
   const programs = MAY_NAME_PROGRAMS.test(text)
-    ? listPrograms(await run(root, ['config', '--show-scope', '--includes', '--null', '--list']))
+    ? listPrograms((await run(root, ['config', '--show-scope', '--includes', '--null', '--list'])) ?? '')
     : []
   // Don't cache settings that include other files, which may change as well, for example by a pull.
   if (!/\[\s*include/i.test(text)) readSettings.set(gitDir, { stamp, programs })
@@ -238,7 +239,7 @@ async function readPrograms(
 }
 
 const MAY_NAME_PROGRAMS =
-  /\[\s*(filter|hook|include|credential|alias|gpg|url)|uploadpack|receivepack|vcs|sshcommand|gitproxy|alternaterefscommand|protocol|driver|recentobjectshook|ext::|!/i
+  /\[\s*(filter|hook|include|credential|alias|gpg|url|lfs)|uploadpack|receivepack|vcs|sshcommand|gitproxy|alternaterefscommand|protocol|driver|recentobjectshook|ext::|!/i
 
 /** Parses Git's list of settings: scope, NUL, key, line break, value, NUL, and so on. */
 export function listPrograms(printed: string): RepositoryProgram[] {
@@ -255,7 +256,8 @@ export function listPrograms(printed: string): RepositoryProgram[] {
 
 function commandOf(key: string, value: string): RepositoryProgram | undefined {
   if (value === '') return undefined
-  if (/^filter\..*\.(clean|smudge|process)$/s.test(key)) return { command: value, filter: key }
+  if (/^filter\..*\.(clean|smudge|process)$/s.test(key)) return { command: value, filters: [key] }
+  if (LFS_PROGRAM.test(key)) return { command: value, filters: LFS_FILTERS }
   if (/^hook\..*\.command$/s.test(key)) return { command: value, hook: key.replace(/\.command$/, '') }
   if (/^merge\..*\.driver$/s.test(key)) return USUAL.test(value) ? undefined : start(value, MERGING)
   if (/^gpg\.(.*\.)?(program|defaultkeycommand)$/s.test(key))
@@ -264,6 +266,10 @@ function commandOf(key: string, value: string): RepositoryProgram | undefined {
   const command = reachingCommand(key, value)
   return command === undefined ? undefined : start(command, REACHING)
 }
+
+/** Programs that Git LFS starts. Its own filters are in the settings of most of its users. */
+const LFS_PROGRAM = /^lfs\.(extension\..*\.(clean|smudge)|customtransfer\..*\.path)$/s
+const LFS_FILTERS = ['filter.lfs.clean', 'filter.lfs.smudge', 'filter.lfs.process']
 
 const start = (command: string, startedBy: ReadonlySet<string>): RepositoryProgram => ({ command, startedBy })
 

@@ -4,8 +4,8 @@ import { repositoryKeyOf } from '../../renderer/contracts/wire/gitRemote.ts'
 import { readForeignText } from '../files/readForeignFile.ts'
 import { findRepository, readBranchFromFile, type Repository } from '../git/repository.ts'
 
-/** Runs a Git command that only reads. Resolves with its output, which is empty if Git fails. */
-export type ReadGit = (folder: string, args: readonly string[]) => Promise<string>
+/** Runs a Git command that only reads. Resolves with its output, or undefined if Git fails. */
+export type ReadGit = (folder: string, args: readonly string[]) => Promise<string | undefined>
 
 /** What the user trusts in a repository. */
 export type Trust = {
@@ -33,8 +33,12 @@ export async function trustRepository(read: ReadGit, folder: string): Promise<Tr
   const tips = [...(await findCommits(read, folder, 'HEAD')), '--branches', ...published]
   const form = ['--no-walk=unsorted', `--max-count=${MAX_COMMITS}`, '--format=%H']
   const commits = await log(read, folder, ...form, ...tips)
-  return { remote, commits }
+  return { remote, commits: commits ?? [] }
 }
+
+/** Returns the address of the project's remote, or undefined if there is none. */
+export const findProjectRemote = async (read: ReadGit, folder: string): Promise<string | undefined> =>
+  (await readRemotes(read, folder)).remote
 
 /**
  * Returns the commit that Git would check out, and the one from which its branch was made. For HEAD, also
@@ -45,7 +49,7 @@ export async function findCommits(read: ReadGit, folder: string, name: string): 
   if (name.startsWith('-')) return []
   const remote = [`refs/remotes/origin/${name}`, `--glob=refs/remotes/*/${name}`]
   const places = name === 'HEAD' ? ['HEAD', 'MERGE_HEAD'] : [`refs/heads/${name}`, name, ...remote]
-  const commits = await log(read, folder, '--no-walk=unsorted', '--format=%H', ...places)
+  const commits = (await log(read, folder, '--no-walk=unsorted', '--format=%H', ...places)) ?? []
   return [...(name === 'HEAD' ? commits : commits.slice(0, 1)), ...(await findStart(folder, name))]
 }
 
@@ -85,13 +89,30 @@ export async function hasForeignCommits(
   const known = ['--not', ...published, ...fetched, ...trust.commits]
   const findUnknown = (...forks: string[]) =>
     log(read, root, '--format=%H %ce %ct', commit, ...known, ...forks)
-  const foreign = await withoutOwnCommits(read, repository, await findUnknown(), fetches)
+  const unknown = await findUnknown()
+  // If Git fails, nobody has checked the commits.
+  if (!unknown) return true
+  const foreign = await withoutOwnCommits(read, repository, unknown, fetches)
   if (foreign.length === 0) return false
-  // Code forges add commits to the branches that the user has pushed to a fork.
+  const left = await findUnknown(...(await findOwnForkBranches(read, repository, others)))
+  return !left || foreign.some((each) => left.includes(each))
+}
+
+/**
+ * Returns the branches that the user has created in a fork by pushing them. Code forges add commits to these. A
+ * contributor's own branch isn't one of them, even if the user has pushed a fix to it.
+ */
+async function findOwnForkBranches(
+  read: ReadGit,
+  { root, commonDir }: Repository,
+  others: readonly string[],
+): Promise<string[]> {
   const isPush = ['--basic-regexp', '--grep-reflog=^update by push']
-  const pushes = await log(read, root, '-g', ...isPush, '--format=%gD', ...others)
-  const left = await findUnknown(...new Set(pushes.map((entry) => entry.replace(/@\{\d+\}$/, ''))))
-  return foreign.some((each) => left.includes(each))
+  const pushes = (await log(read, root, '-g', ...isPush, '--format=%gD', ...others)) ?? []
+  const pushed = [...new Set(pushes.map((entry) => entry.replace(/@\{\d+\}$/, '')))]
+  const logs = pushed.map((ref) => readForeignText(join(commonDir, 'logs', ref)).catch(() => ''))
+  const wereCreated = (await Promise.all(logs)).map((text) => /^0+ .*\tupdate by push$/m.test(text))
+  return pushed.filter((_, index) => wereCreated[index])
 }
 
 /**
@@ -108,9 +129,14 @@ async function withoutOwnCommits(
   // When Git makes a commit, its log gets an entry with the same address and time. `--all` also reads the logs of
   // other worktrees, which record each step of a rebase. Of the references, only include branches.
   const logs = ['--exclude=refs/[!h]*', '--all']
-  const entries = await log(read, root, '-g', '--date=unix', '--format=%H %ge %gd', ...logs)
-  const made = new Set(entries.map((entry) => entry.replace(/\S+@\{(\d+)\}$/, '$1')))
-  const user = await read(root, ['var', 'GIT_COMMITTER_IDENT'])
+  const entries = (await log(read, root, '-g', '--date=unix', '--format=%H %ge %gd %gs', ...logs)) ?? []
+  const made = new Set(
+    entries.flatMap((entry) => {
+      const [, commit, time, reason = ''] = /^(\S+ \S+) \S+@\{(\d+)\} (.*)$/.exec(entry) ?? []
+      return MOVES_TO_COMMIT.test(reason) ? [] : [`${commit} ${time}`]
+    }),
+  )
+  const user = (await read(root, ['var', 'GIT_COMMITTER_IDENT'])) ?? ''
   const foreign = commits.map(async (commit) => {
     const [hash = '', email, time] = commit.split(' ')
     if (made.has(commit)) return []
@@ -125,31 +151,58 @@ async function withoutOwnCommits(
 }
 
 /**
+ * Matches log entries of commits that already existed. A stranger's server can make a commit in the very second
+ * of its pull, and in the user's name.
+ */
+const MOVES_TO_COMMIT = /^(branch|checkout|clone|fetch|reset)\b|^[^:]* \(start\): |: Fast-forward$/
+
+/**
  * Returns the address of the project's remote, and arguments that list its branches and those of other remotes.
  * If no address is trusted yet, the project's remote is `origin` or the first one.
  */
 async function readRemotes(read: ReadGit, folder: string, trusted?: string) {
-  const names = String.raw`^remote\..*\.(url|fetch)$`
-  const settings = await read(folder, ['config', '--null', '--get-regexp', names])
-  const entries = [...settings.matchAll(/remote\.(.*)\.(url|fetch)\n([^\0]*)/g)]
-  const remotes = entries.flatMap(([, name, key, url = '']) =>
-    key === 'url' ? [{ name, address: addressOf(url) }] : [],
-  )
-  const remote = trusted ?? (remotes.find(({ name }) => name === 'origin') ?? remotes[0])?.address
+  const names = String.raw`^(remote\..*\.(url|fetch|gh-resolved)|branch\..*\.(remote|merge))$`
+  const settings = (await read(folder, ['config', '--null', '--get-regexp', names])) ?? ''
+  const entries = [...settings.matchAll(/(?:^|\0)(?:remote|branch)\.(.*)\.(\S+)\n([^\0]*)/g)]
+  const valuesOf = (wanted: string) =>
+    entries.flatMap(([, name, key, value = '']) => (key === wanted ? [{ name, value }] : []))
+  const remotes = valuesOf('url').map(({ name, value }) => ({ name, address: addressOf(value) }))
+  const usual = remotes.find(({ name }) => name === 'origin') ?? remotes[0]
+  const remote = trusted ?? usual?.address
+
+  // In the clone of the user's fork, the remote of the original may have any name. The main branch follows its
+  // main branch, or the user has chosen it in `gh`.
+  const main = await readMainBranch(folder, usual?.name)
+  const ofMain = (key: string) => valuesOf(key).find(({ name }) => name === main)?.value
+  const followed = ofMain('merge') === `refs/heads/${main}` ? ofMain('remote') : undefined
+  const chosen = valuesOf('gh-resolved').find(({ value }) => value === 'base')?.name
+  const originals = new Set(['upstream', followed, chosen].filter((name) => name !== usual?.name))
+
   // Some people also fetch all pull requests as branches of the remote.
-  const withoutPulls = entries.flatMap(([, , key, refs = '']) =>
-    key === 'fetch' && !/^\+?refs\/heads\//.test(refs) ? [`--exclude=${refs.replace(/^.*:/, '')}`] : [],
+  const withoutPulls = valuesOf('fetch').flatMap(({ value }) =>
+    /^\+?refs\/heads\//.test(value) ? [] : [`--exclude=${value.replace(/^.*:/, '')}`],
   )
   const branchesOf = (isOwn: boolean) =>
     remotes
-      .filter(({ name, address }) => isOwn === (name === 'upstream' || address === remote))
+      .filter(({ name, address }) => isOwn === (originals.has(name) || address === remote))
       .flatMap(({ name }) => [...withoutPulls, `--glob=refs/remotes/${name}`])
   return { remote, published: branchesOf(true), others: branchesOf(false) }
+}
+
+/** Returns the name of a remote's main branch. Undefined if there is none. */
+async function readMainBranch(folder: string, remote = ''): Promise<string | undefined> {
+  const repository = await findRepository(folder)
+  const file = repository && join(repository.commonDir, 'refs/remotes', remote, 'HEAD')
+  const head = file === undefined ? '' : await readForeignText(file).catch(() => '')
+  return head.trim().split(`refs/remotes/${remote}/`)[1]
 }
 
 /** Returns the same for each way to write an address. */
 const addressOf = (url: string) => repositoryKeyOf(url) ?? url.replace(/(\.git)?\/*$/, '')
 
-/** Lists commits. Ignores names that don't exist, and commits that Git has deleted. */
-const log = async (read: ReadGit, folder: string, ...args: string[]): Promise<string[]> =>
-  (await read(folder, ['log', '--ignore-missing', ...args, '--'])).split('\n').filter(Boolean)
+/**
+ * Lists commits, or returns undefined if Git fails. Ignores names that don't exist, and commits that Git has
+ * deleted.
+ */
+const log = async (read: ReadGit, folder: string, ...args: string[]): Promise<string[] | undefined> =>
+  (await read(folder, ['log', '--ignore-missing', ...args, '--']))?.split('\n').filter(Boolean)

@@ -13,6 +13,7 @@ import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Store } from '../store/openStore.ts'
 import {
   findCommits,
+  findProjectRemote,
   hasForeignCommits,
   isCovered,
   type ReadGit,
@@ -34,31 +35,49 @@ const FORMERLY_STORED = 'trustedFolders'
 
 /** Keyed by repository, or by folder outside of one. */
 export const trusted = new Map<string, Trust>()
-let loading: Promise<unknown> = Promise.resolve()
+/**
+ * Folders with an answer from a version that didn't remember commits yet. These are read for each folder on its
+ * own, because one slow disk must not delay the checks of the others.
+ */
+const adopting = new Map<string, Promise<void>>()
 let store: Store | undefined
 
 /** Reads the user's answers. Returns a function that ends their storage. */
 export function loadTrustedFolders(host: Stored, read: ReadGit): () => void {
   store = host.store
-  const saved = readHostValue<Record<string, Trust>>(store, STORED)
-  for (const [key, trust] of Object.entries(saved ?? {})) trusted.set(key, trust)
-  if (!saved) loading = adoptFormerAnswers(host, read)
+  const saved = readHostValue<Record<string, Trust | null>>(store, STORED) ?? formerAnswers(host)
+  for (const [folder, trust] of Object.entries(saved)) {
+    if (trust) trusted.set(folder, trust)
+    else adopting.set(folder, adopt(folder, read))
+  }
+  save()
   return () => {
     if (store === host.store) store = undefined
   }
 }
 
 /** The first versions never asked. All projects in which agents had worked by then count as trusted. */
-async function adoptFormerAnswers(host: Stored, read: ReadGit): Promise<void> {
-  const answers = readHostValue<object>(host.store, FORMERLY_STORED)
-  const used = host.catalog.projects().filter(({ id }) => host.catalog.threadsOf(id).length > 0)
-  const keys = answers
-    ? Object.keys(answers)
-    : await Promise.all(used.map(({ location }) => keyOf(locationHostPath(location))))
-  // Each later check waits for this, so one unreadable folder must not make it fail.
-  const found = await Promise.all(keys.map((key) => trustNow(read, key).catch(() => ({ commits: [] }))))
-  for (const [at, key] of keys.entries()) trusted.set(key, found[at]!)
-  save()
+function formerAnswers({ store, catalog }: Stored): Record<string, null> {
+  const answers = readHostValue<object>(store, FORMERLY_STORED)
+  const used = catalog.projects().filter(({ id }) => catalog.threadsOf(id).length > 0)
+  const folders = answers ? Object.keys(answers) : used.map(({ location }) => locationHostPath(location))
+  return Object.fromEntries(folders.map((folder) => [folder, null]))
+}
+
+async function adopt(folder: string, read: ReadGit): Promise<void> {
+  const key = await keyOf(folder)
+  // If the folder can't be read, the answer still counts.
+  const trust = await trustNow(read, key).catch((): Trust => ({ commits: [] }))
+  adopting.delete(folder)
+  remember(key, trust)
+}
+
+/** Returns what the user trusts in a folder, and the key under which that is stored. */
+async function findTrust(folder: string): Promise<{ key: string; trust: Trust | undefined }> {
+  const key = await keyOf(folder)
+  const isMeant = (other: string) => isInside(key, other) || isInside(other, folder)
+  await Promise.all([...adopting].flatMap(([other, adopted]) => (isMeant(other) ? [adopted] : [])))
+  return { key, trust: trusted.get(key) }
 }
 
 /**
@@ -66,9 +85,8 @@ async function adoptFormerAnswers(host: Stored, read: ReadGit): Promise<void> {
  * `branch` is its name, and the answer only covers what it contains now.
  */
 export async function trustFolder(read: ReadGit, folder: string, branch?: string): Promise<void> {
-  await loading
-  const key = await keyOf(folder)
-  if (branch !== undefined && trusted.get(key)) extend(key, await findCommits(read, folder, branch))
+  const { key, trust } = await findTrust(folder)
+  if (branch !== undefined && trust) extend(key, await findCommits(read, folder, branch))
   else remember(key, await trustNow(read, folder))
 }
 
@@ -80,7 +98,7 @@ const trustNow = async (read: ReadGit, folder: string): Promise<Trust> =>
 
 /** Call for commits from another host of the user. Does nothing if they don't trust the repository here. */
 export const trustCommits = async (folder: string, commits: readonly string[]): Promise<void> =>
-  extend(await keyOf(folder), commits)
+  extend((await findTrust(folder)).key, commits)
 
 /**
  * Call for a folder that the user has created here. Only covers the folder itself, because it may be inside of
@@ -94,9 +112,8 @@ export const trustNewFolder = async (folder: string): Promise<void> =>
  * user's answer, unless another project there is still in use.
  */
 export async function forgetTrust({ catalog }: Stored, folder: string): Promise<void> {
-  await loading
-  const key = await keyOf(folder)
-  if (!trusted.has(key)) return
+  const { key, trust } = await findTrust(folder)
+  if (!trust) return
   const folders = catalog.projects().map(({ location }) => locationHostPath(location))
   if ((await Promise.all(folders.map(keyOf))).includes(key)) return
   trusted.delete(key)
@@ -105,7 +122,7 @@ export async function forgetTrust({ catalog }: Stored, folder: string): Promise<
 
 /** Call after the user has moved a project to another folder. */
 export async function moveTrust(from: string, to: string): Promise<void> {
-  const trust = trusted.get(from)
+  const { trust } = await findTrust(from)
   if (trust) remember(await keyOf(to), trust)
 }
 
@@ -120,7 +137,8 @@ function extend(key: string, commits: readonly string[]): void {
 }
 
 function save(): void {
-  if (store) writeHostValue(store, STORED, Object.fromEntries(trusted))
+  const unread = [...adopting.keys()].map((folder) => [folder, null] as const)
+  if (store) writeHostValue(store, STORED, Object.fromEntries([...unread, ...trusted]))
 }
 
 /**
@@ -136,14 +154,12 @@ export async function findUntrusted(
   read: ReadGit,
   startPoint = 'HEAD',
 ): Promise<Untrusted | undefined> {
-  await loading
   // In a missing folder, nothing can run.
   if ((await requireReachableFolder(folder)) === 'missing') return undefined
   const place = await realPath(folder)
   // No stranger has put the user's home folder there.
   if (place === (await realPath(homedir()))) return undefined
-  const appliesTo = await keyOf(place)
-  const trust = trusted.get(appliesTo)
+  const { key: appliesTo, trust } = await findTrust(folder)
   if (!trust) return { folder, appliesTo }
   const repository = await findRepository(place)
   if (!repository) return undefined
@@ -153,8 +169,7 @@ export async function findUntrusted(
   for (const commit of added) {
     if (!(await hasForeignCommits(read, repository, trust, commit))) continue
     // The clone of a fork may have replaced the folder. Then ask about the whole repository.
-    if (trust.remote && trust.remote !== (await trustRepository(read, place)).remote)
-      return { folder, appliesTo }
+    if (trust.remote && trust.remote !== (await findProjectRemote(read, place))) return { folder, appliesTo }
     if (startPoint !== 'HEAD') return { folder, appliesTo, branch: startPoint }
     // Name the branch only if a yes to it covers the commit. It doesn't cover one that is being merged.
     const branch = await readBranchFromFile(repository).catch(() => undefined)

@@ -6,6 +6,7 @@ import { readSafely } from '../git/git.ts'
 import { testFolder, testRepository, type TestFolder } from '../git/testRepository.ts'
 import type { HostContext } from '../hostContext.ts'
 import { writeHostValue } from '../store/hostValues.ts'
+import { createHostSignals } from '../hostSignals.ts'
 import { openStore } from '../store/openStore.ts'
 import { distrustFolder } from '../testing/trustFolders.ts'
 import {
@@ -13,8 +14,10 @@ import {
   loadTrustedFolders,
   trustCommits,
   trustFolder,
+  trusted,
   trustNewFolder,
 } from './trustedFolders.ts'
+import { createTrustModule } from './trustModule.ts'
 import { trustedPlace } from './trustedPlace.ts'
 
 /** Returns the question that the user would get: the name of a contributor's branch, or "folder". */
@@ -115,6 +118,27 @@ it('trusting a home folder that is a repository does not trust the folders insid
   vi.unstubAllEnvs()
 })
 
+/** Creates a clone of the user's fork that also has the remote `source`, the original. */
+async function cloneOfFork(fork: TestFolder, original: TestFolder): Promise<TestFolder> {
+  fork.git('switch', '--quiet', 'main')
+  const clone = cloneOf(fork)
+  await trustFolder(readSafely, clone.path)
+  clone.git('remote', 'add', 'source', original.path)
+  clone.git('fetch', '--quiet', 'source')
+  return clone
+}
+
+/** Ends an agent's turn in a worktree, and waits until the host has remembered the agent's commits. */
+async function endTurn(clone: TestFolder, { location, git }: TestFolder): Promise<void> {
+  const signals = createHostSignals()
+  const host = { store: openStore(':memory:'), catalog: { projects: () => [] }, signals }
+  const { close } = createTrustModule(host as unknown as HostContext)
+  signals.turnEnded({ location } as never)
+  const commit = git('rev-parse', 'HEAD').trim()
+  await expect.poll(() => trusted.get(clone.path)?.commits).toContain(commit)
+  await close?.()
+}
+
 type Project = Awaited<ReturnType<typeof project>>
 
 it.each<[string, (project: Project) => unknown]>([
@@ -203,6 +227,38 @@ it.each<[string, (project: Project) => unknown]>([
       fork.git('switch', 'own')
       commitAs('forge', fork, { c: '1' })
       clone.git('pull')
+    },
+  ],
+  [
+    "the original of the user's fork, which the main branch follows",
+    async ({ original, fork }) => {
+      const clone = await cloneOfFork(fork, original)
+      clone.git('branch', '--set-upstream-to=source/main')
+      commitAs('grace', original, { c: '1' })
+      clone.git('pull')
+      return clone
+    },
+  ],
+  [
+    "the original of the user's fork, which they have chosen in gh",
+    async ({ original, fork }) => {
+      const clone = await cloneOfFork(fork, original)
+      clone.git('config', 'remote.source.gh-resolved', 'base')
+      commitAs('grace', original, { c: '1' })
+      clone.git('pull', 'source', 'main')
+      return clone
+    },
+  ],
+  [
+    "an agent's commits from a worktree that was deleted after the agent's turn",
+    async ({ clone }) => {
+      const worktree = testFolder()
+      clone.git('worktree', 'add', '-b', 'part', worktree.path)
+      commitAs('agent', worktree, { c: '1' })
+      await endTurn(clone, worktree)
+      clone.git('merge', 'part')
+      clone.git('worktree', 'remove', worktree.path)
+      clone.git('branch', '--delete', 'part')
     },
   ],
   [
@@ -314,6 +370,32 @@ it.each<[string, (project: Project) => unknown, string | RegExp]>([
     'fix',
   ],
   [
+    "a contributor's branch to which the user has pushed a fix",
+    ({ clone, fork }) => {
+      fork.git('switch', 'main')
+      clone.git('remote', 'add', 'mallory', fork.path)
+      clone.git('fetch', 'mallory')
+      clone.git('switch', 'fix')
+      commitAs('test', clone, { c: '1' })
+      clone.git('push', 'mallory', 'fix')
+      fork.git('switch', 'fix')
+      commitAs('mallory', fork, { c: '2' })
+      clone.git('pull')
+    },
+    'fix',
+  ],
+  [
+    "a commit that a server has made in the user's name in the second of the pull",
+    ({ clone, fork }) => {
+      fork.git('switch', '--create', 'forged', 'main')
+      commitAs('test', fork, HOOK, 0)
+      vi.stubEnv('GIT_COMMITTER_DATE', fork.git('log', '-1', '--format=%cI').trim())
+      clone.git('pull', fork.path, 'forged')
+      vi.unstubAllEnvs()
+    },
+    'main',
+  ],
+  [
     "a commit that was made in the user's name just before it was fetched",
     ({ clone, fork }) => {
       fork.git('switch', '--create', 'forged', 'main')
@@ -410,6 +492,34 @@ it('keeps the answers that earlier versions have stored, and what it has checked
 
   clone.git('update-ref', '-d', 'refs/remotes/origin/new')
   restart()
+  expect(await question(clone.path)).toBe('none')
+})
+
+it("checks a folder while another one's commits are still being read after an update", async () => {
+  const [{ clone: slow }, { clone }] = [await project(), await project()]
+  const host = { store: openStore(':memory:'), catalog: { projects: () => [] } } as unknown as HostContext
+  const start = (read = readSafely) => {
+    for (const { path } of [slow, clone]) distrustFolder(path)
+    return loadTrustedFolders(host, read)
+  }
+  writeHostValue(host.store, 'trustedFolders', { [slow.path]: [], [clone.path]: [] })
+  const end = start((folder, args) =>
+    folder === slow.path ? new Promise(() => undefined) : readSafely(folder, args),
+  )
+  expect(await question(clone.path)).toBe('none')
+  end()
+
+  // The host was stopped before it could read the slow one.
+  onTestFinished(start())
+  expect(await question(slow.path)).toBe('none')
+})
+
+it('asks the user if Git fails to list the commits', async () => {
+  const { clone } = await project()
+  commitAs('test', clone, { c: '1' })
+  const read = async (folder: string, args: readonly string[]) =>
+    args.some((arg) => arg.includes('%ce')) ? undefined : readSafely(folder, args)
+  expect(await findUntrusted(clone.path, read)).toMatchObject({ branch: 'main' })
   expect(await question(clone.path)).toBe('none')
 })
 
