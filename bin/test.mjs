@@ -1,7 +1,7 @@
 #!/usr/bin/env node
 // npm test: runs everything that must pass before a change lands. `check`,
 // `logic`, `ui` or `e2e` runs one kind alone.
-import { mkdtempSync, openSync, readFileSync, rmSync, writeSync } from 'node:fs'
+import { mkdtempSync, openSync, readFileSync, rmSync, writeFileSync, writeSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
 import { ensureBrowser } from './browser.mjs'
@@ -43,62 +43,83 @@ function problem(text, output = process.stderr.fd) {
   return false
 }
 
+/**
+ * Runs the tests of one kind. If their browser crashes, runs the files that this left out once more, as is
+ * done with failed tests (`vitest.config.ts`).
+ */
 async function tests(project, output) {
   const browser = {
     ui: () => findHeadlessBrowser() ?? ensureBrowser(),
     e2e: ensureBrowser,
   }[project]
-  const stray = join(LOGS, `${project}-stray.json`)
   // Build machines often set NODE_ENV to "production", where React lacks functions that tests need.
-  const env = {
-    NODE_ENV: 'test',
-    QUORVANE_STRAY_ERRORS: stray,
-    ...(browser && { CHROMIUM_PATH: await browser() }),
-  }
-  const report = join(LOGS, `${project}.json`)
-  const reporters = ['default', 'json', './bin/strayErrors.mjs'].map((name) => `--reporter=${name}`)
+  const env = { NODE_ENV: 'test', ...(browser && { CHROMIUM_PATH: await browser() }) }
+  const run = await runVitest(project, env, output)
+  if (!browser || run.leftOut.length === 0) return count(project, run)
+
+  // Errors that name no file are those of the crash. They only count if it happens again.
+  const errors = run.errors.filter(({ file }) => file)
+  const isGood = count(project, { ...run, errors, leftOut: [], code: 0 })
+  const files = `${run.leftOut.length} files that were left out because the browser crashed`
+  writeSync(output ?? process.stdout.fd, `\nTrying again: ${files}\n`)
+  const finished = run.results.map(({ file }) => `--exclude=${pathOf(file)}`)
+  const isGoodNow = count(project, await runVitest(project, env, output, finished))
+  if (isGoodNow) triedAgain.push(`${project}: ${files}`)
+  return isGood && isGoodNow
+}
+
+async function runVitest(project, env, output, options = []) {
+  const record = join(LOGS, `${project}.jsonl`)
+  writeFileSync(record, '')
   const projects =
     project === 'logic'
       ? ['--project=logic', '--project=zones', '--project=programs', '--project=ownModules']
       : [`--project=${project}`]
-  const args = ['run', ...projects, ...reporters, `--outputFile.json=${report}`, ...rest]
-  const code = await runTool('vitest', args, env, output)
-  try {
-    const result = JSON.parse(readFileSync(report, 'utf8'))
-    totals.passed += result.numPassedTests
-    totals.failed += result.numFailedTests
-    failures.push(...result.testResults.flatMap(failuresOfFile))
-    triedAgain.push(...result.testResults.flatMap((file) => describeTests(file, 'passed')))
-    const errors = JSON.parse(readFileSync(stray, 'utf8'))
-    failures.push(
-      ...errors.map((error) => `${project}, outside of any test\n${error.slice(0, MESSAGE_LENGTH)}`),
-    )
-    if (code !== 0 && result.success && errors.length === 0) failures.push(`${project}: ended with ${code}`)
-  } catch {
-    failures.push(`${project}: the tests ended without a report`)
-    return false
-  }
-  return code === 0
+  const args = [
+    'run',
+    ...projects,
+    '--reporter=default',
+    '--reporter=./bin/runRecord.mjs',
+    ...rest,
+    ...options,
+  ]
+  const code = await runTool('vitest', args, { ...env, QUORVANE_RUN_RECORD: record }, output)
+  const entries = readFileSync(record, 'utf8').trim().split('\n').filter(Boolean).map(JSON.parse)
+  const { files = [] } = entries.find((entry) => entry.files) ?? {}
+  const { errors = [], isCancelled = false } = entries.find((entry) => entry.errors) ?? {}
+  const results = entries.filter((entry) => entry.file)
+  const finished = new Set(results.map(({ file }) => file))
+  // A run that was cancelled, for instance by `--bail`, leaves out files on purpose.
+  const leftOut = isCancelled ? [] : files.filter((file) => !finished.has(file))
+  return { code, errors, results, leftOut }
 }
 
-function failuresOfFile({ name, status, message, assertionResults }) {
-  const file = relative(root, name)
-  const isWholeFile = status === 'failed' && assertionResults.every((test) => test.status !== 'failed')
-  return isWholeFile ? [`${file}\n${message}`] : describeTests({ name, assertionResults }, 'failed')
+/** Adds the results of a run to those that are printed at the end. Returns whether all is well. */
+function count(project, { code, errors, results, leftOut }) {
+  const all = results.flatMap(({ file, tests }) => tests.map((test) => ({ file, ...test })))
+  const [passed, failed] = ['passed', 'failed'].map((state) => all.filter((test) => test.state === state))
+  totals.passed += passed.length
+  totals.failed += failed.length
+  // Of the passed tests, only those that failed at the first try have an error.
+  triedAgain.push(...passed.filter(({ error }) => error).map(describeTest))
+  const found = [
+    ...failed.map(describeTest),
+    ...results
+      .filter(({ state, tests }) => state === 'failed' && tests.every((test) => test.state !== 'failed'))
+      .map(({ file, error }) => `${pathOf(file)}\n${error}`),
+    ...errors.map(({ text }) => `${project}, outside of any test\n${text.slice(0, MESSAGE_LENGTH)}`),
+  ]
+  if (leftOut.length > 0)
+    found.push(`${project}, files that weren't finished:\n${leftOut.map(pathOf).join('\n')}`)
+  if (code !== 0 && found.length === 0) found.push(`${project}: ended with ${code}`)
+  failures.push(...found)
+  return found.length === 0
 }
 
-/**
- * Describes the tests with this status. Of the passed tests, only includes those that failed at the first
- * try.
- */
-function describeTests({ name, assertionResults }, status) {
-  return assertionResults
-    .filter((test) => test.status === status && (status === 'failed' || test.failureMessages.length > 0))
-    .map((test) => {
-      const message = (test.failureMessages[0] ?? '').slice(0, MESSAGE_LENGTH)
-      return `${relative(root, name)}: ${test.fullName}\n${message}`
-    })
-}
+const pathOf = (file) => relative(root, file).replaceAll('\\', '/')
+
+const describeTest = ({ file, name, error = '' }) =>
+  `${pathOf(file)}: ${name}\n${error.slice(0, MESSAGE_LENGTH)}`
 
 /** Runs all kinds of tests, several at once, because no kind keeps all cores busy. */
 async function all() {
