@@ -1,3 +1,4 @@
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { ThreadStart } from '../../renderer/contracts/records/threads/threadInput.ts'
 import { noteDeletedSessions } from '../sessionImport/deletedSessions.ts'
 import { applyThreadCommand, requireThread, withHeldPermissions } from './threadCommands.ts'
@@ -5,14 +6,16 @@ import type { ThreadParts } from './threadParts.ts'
 
 type Start = Omit<ThreadStart, 'initialSize' | 'projectLocation'>
 
-/** Starts the agent of an existing thread, which may be another agent than before. */
-export function startThread({ host, threads, followUps }: ThreadParts, asked: Start): { threadId: string } {
-  const before = requireThread(host, asked.threadId)
+/** Starts the agent of an existing thread. With `providerSwitch`, this may be another agent than before. */
+export function startThread({ host, threads, followUps }: ThreadParts, given: Start): { threadId: string } {
+  const before = requireThread(host, given.threadId)
+  const isHandoff = given.providerSwitch !== undefined
+  const asked = isHandoff || given.agentKind === before.agentKind ? given : withAgentOf(before, given)
   const isSameMode = (asked.presentationMode ?? before.presentationMode) === before.presentationMode
   // Permissions aren't carried over to another agent, where they mean something else.
   const isSameAgent = asked.agentKind === before.agentKind && isSameMode
   const start = isSameAgent ? withHeldPermissions(host, asked.threadId, asked) : asked
-  const { threadId, agentKind, agentInstanceId, config, presentationMode, providerSwitch } = start
+  const { threadId, agentKind, agentInstanceId, config, presentationMode } = start
   const publishThreadsChanged = () =>
     host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))
   if (requireThread(host, threadId).archived && (start.prompt || start.segments?.length)) {
@@ -24,7 +27,6 @@ export function startThread({ host, threads, followUps }: ThreadParts, asked: St
   const former = requireThread(host, threadId)
   const { sessionRef, ...known } = former
   const { importedFrom } = known.config
-  const isHandoff = providerSwitch !== undefined || agentKind !== known.agentKind
   if (isHandoff) noteDeletedSessions(host.store, [former])
   const thread = {
     ...known,
@@ -47,4 +49,10 @@ export function startThread({ host, threads, followUps }: ThreadParts, asked: St
   }
   threads.launch(thread, { ...start, isHandoff })
   return { threadId }
+}
+
+/** For a device that doesn't know yet that the user has switched to another agent. It must not switch back. */
+function withAgentOf(thread: Thread, asked: Start): Start {
+  const { agentKind, agentInstanceId, config, presentationMode } = thread
+  return { ...asked, agentKind, agentInstanceId, config, presentationMode }
 }

@@ -247,6 +247,22 @@ describe('a turn', () => {
     expect(runtimeItems.findIndex(({ id }) => id === 'model')).toBe(2)
   })
 
+  it("doesn't return to the former agent for a device that missed the switch", async () => {
+    const thread = await startThread(script({ say: 'Hello' }))
+    await thread.until('finished')
+    await thread.post('close')
+    await host.client.post('/api/threads/start', {
+      threadId: thread.threadId,
+      projectLocation: { kind: 'posix', path: folder },
+      agentKind: 'former',
+      config: { model: 'former' },
+      prompt: script({ say: 'Still me' }),
+    })
+    await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: Still me')
+    const row = { agentKind: PRACTICE_AGENT_KIND, config: { model: config.model } }
+    expect((await thread.history()).thread).toMatchObject(row)
+  })
+
   it('uses the title that the agent suggests for the thread, unless it is our handoff text', async () => {
     const intro = handoffContextIntro({ sourceProvider: 'claude', contentKind: 'transcript' })
     const names = ['Bake bread\nas told', intro].map((title) => ({
