@@ -4,13 +4,13 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it } from 'vitest'
 import { openStore } from '../store/openStore.ts'
 import { findUncertainFiles } from './findUncertainFiles.ts'
-import { testFolder } from './testRepository.ts'
+import { testRepository } from './testRepository.ts'
 
 type Call = { type?: string; payload?: object; thread?: string; parent?: string; from?: number; to?: number }
 
 /** The start and the end of each call are given in seconds, counted from the last change of the file. */
 async function isUncertain(calls: readonly Call[], { isMoved = false, cutAt = Infinity } = {}) {
-  const folder = testFolder()
+  const folder = testRepository({ a: '' })
   const path = 'src/a.ts'
   folder.write({ [isMoved ? 'former/a.ts' : path]: '' })
   await wait(20)
@@ -18,9 +18,21 @@ async function isUncertain(calls: readonly Call[], { isMoved = false, cutAt = In
   if (isMoved) renameSync(join(folder.path, 'former'), join(folder.path, 'src'))
   const at = lstatSync(join(folder.path, isMoved ? 'src' : path)).ctimeMs
   const store = openStore(':memory:')
-  const thread = store.prepare('INSERT INTO threads (id, position, record) VALUES (?, 0, ?)')
-  for (const [id, worktreePath] of Object.entries({ own: undefined, other: undefined, apart: '/worktree' }))
-    thread.run(id, JSON.stringify({ projectId: 'p', agentKind: 'claude', worktreePath }))
+  const insert = (table: string, id: string, record: object) =>
+    store
+      .prepare(`INSERT INTO ${table} (id, position, record) VALUES (?, 0, ?)`)
+      .run(id, JSON.stringify(record))
+  insert('projects', 'whole', { location: folder.location })
+  insert('projects', 'part', { location: { kind: 'posix', path: join(folder.path, 'src') } })
+  const inner = join(folder.path, 'worktrees/1')
+  folder.git('worktree', 'add', '--quiet', inner)
+  for (const [id, projectId, worktreePath] of [
+    ['own', 'whole'],
+    ['other', 'whole'],
+    ['inPart', 'part'],
+    ['apart', 'whole', inner],
+  ])
+    insert('threads', id!, { projectId, agentKind: 'claude', worktreePath })
   const add = store.prepare(
     `INSERT INTO items (thread_id, position, id, type, state, parent_item_id, payload, started_at)
      VALUES (?, ?, ?, ?, 'completed', ?, ?, ?)`,
@@ -56,6 +68,7 @@ it.each<[string, boolean, Call[]]>([
   ['during an edit of another file', true, [edit('/project/src/aa.ts'), edit('/project/a.ts')]],
   ["during an edit of this file and another agent's command", false, [edit('src/a.ts'), { thread: 'other' }]],
   ["during a command and another agent's command", true, [{}, { thread: 'other' }]],
+  ['during a command and that of an agent in another project', true, [{}, { thread: 'inPart' }]],
   [
     "during a command and another agent's edit of another file",
     false,

@@ -1,11 +1,13 @@
 import { lstat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { type ProjectLocation, locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Store } from '../store/openStore.ts'
+import { findRepository } from './repository.ts'
 
 /** `created_at` is the start of the turn, and `cutAt` the time at which the agent was killed during it. */
 type Turn = { thread_id: string; created_at: string; cutAt?: number | undefined }
 
-/** A tool call of an agent that works in the folder. */
+/** A tool call of an agent that works in the checkout. */
 type Call = {
   id: string
   parent: string | null
@@ -26,7 +28,7 @@ const LAG_MS = 1000
 /**
  * Returns which of the files that have changed during a turn may have been changed by others than its agent.
  * A file is the agent's if its last change happened during an edit that names it, or during another call of
- * the agent while no agent of another thread had one in the same folder. So are deleted files, because a
+ * the agent while no agent of another thread had one in the same checkout. So are deleted files, because a
  * revert only brings them back.
  */
 export async function findUncertainFiles(
@@ -36,7 +38,7 @@ export async function findUncertainFiles(
   changed: readonly { path: string }[],
 ): Promise<string[]> {
   const since = Date.parse(createdAt)
-  const found = callsSince(store, threadId, since)
+  const found = callsSince(store, { threadId, since, threadIds: await threadsAtWork(store, folder, since) })
   const reportsCalls = found.some(({ isOwn }) => isOwn) || hasReportedCalls(store, threadId)
   // Sub-agents report their own calls, and change nothing in between.
   const parents = new Set(found.map(({ parent }) => parent))
@@ -69,15 +71,40 @@ const isNamed = (names: string, path: string) =>
   (JSON.parse(names) as string[]).some((name) => `/${name.replaceAll('\\', '/')}`.endsWith(`/${path}`))
 
 /**
- * Returns the calls of all agents in the thread's folder that ended after the given time, or are still running.
- * An agent can't write during a call that waits for the user's permission or answer. `parent` is missing for
- * OpenCode, whose sub-agents only report some of their calls.
+ * Returns the threads whose agents have made calls in the same checkout since the given time. They may belong to
+ * another project, because a project can be a part of its repository.
  */
-const callsSince = (store: Store, threadId: string, since: number) =>
+async function threadsAtWork(store: Store, folder: string, since: number): Promise<string[]> {
+  const threads = store
+    .prepare(
+      `SELECT threads.id, threads.record ->> 'worktreePath' AS worktree, projects.record -> 'location' AS location
+       FROM threads JOIN projects ON projects.id = project_id
+       WHERE threads.id IN (SELECT thread_id FROM call_ends WHERE ended_at >= ?)`,
+    )
+    .all<{ id: string; worktree: string | null; location: string }>(since)
+  const rootOf = async (place: string) => (await findRepository(place))?.root
+  const root = await rootOf(folder)
+  const found: string[] = []
+  for (const { id, worktree, location } of threads) {
+    const place = worktree ?? locationHostPath(JSON.parse(location) as ProjectLocation)
+    if (place === folder || (await rootOf(place)) === root) found.push(id)
+  }
+  return found
+}
+
+/**
+ * Returns the calls of these threads that ended after the given time, or are still running. An agent can't write
+ * during a call that waits for the user's permission or answer. `parent` is missing for OpenCode, whose
+ * sub-agents only report some of their calls.
+ */
+const callsSince = (
+  store: Store,
+  { threadId, since, threadIds }: { threadId: string; since: number; threadIds: readonly string[] },
+) =>
   store
     .prepare(
-      `SELECT call.id, call.thread_id = own.id AS isOwn, started_at AS startedAt, call_ends.ended_at AS endedAt,
-         iif(other.record ->> 'agentKind' IN ('opencode', 'kilo'), NULL, parent_item_id) AS parent,
+      `SELECT call.id, call.thread_id = ? AS isOwn, started_at AS startedAt, call_ends.ended_at AS endedAt,
+         iif(threads.record ->> 'agentKind' IN ('opencode', 'kilo'), NULL, parent_item_id) AS parent,
          payload ->> 'isUnanswered' IS NOT 1
            AND (payload ->> 'isSubAgent' IS 1
              OR coalesce(payload ->> 'kind', '') NOT IN ('read', 'search', 'fetch', 'think'))
@@ -87,15 +114,13 @@ const callsSince = (store: Store, threadId: string, since: number) =>
          iif(type = 'file_change' AND payload ->> 'changeKind' IS NOT 'move', (
            SELECT nullif(json_group_array(atom), '[]') FROM json_tree(payload) part
            WHERE part.key = 'path' AND part.type = 'text'), NULL) AS names
-       FROM threads own
-       JOIN threads other ON other.project_id = own.project_id
-         AND other.record ->> 'worktreePath' IS own.record ->> 'worktreePath'
-       JOIN call_ends ON call_ends.thread_id = other.id
+       FROM threads
+       JOIN call_ends ON call_ends.thread_id = threads.id
        JOIN items call ON call.key = item
-       WHERE own.id = ? AND call_ends.ended_at >= ?
-         AND (call_ends.ended_at < 9e999 OR other.record ->> 'activeTurnStartedAt' IS NOT NULL)`,
+       WHERE threads.id IN (SELECT value FROM json_each(?)) AND call_ends.ended_at >= ?
+         AND (call_ends.ended_at < 9e999 OR threads.record ->> 'activeTurnStartedAt' IS NOT NULL)`,
     )
-    .all<Call>(threadId, since)
+    .all<Call>(threadId, JSON.stringify(threadIds), since)
 
 /** Whether the agent has ever reported a call, in any thread. Some agents never do. */
 const hasReportedCalls = (store: Store, threadId: string) =>

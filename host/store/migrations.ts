@@ -244,6 +244,6 @@ export const migrations: readonly string[] = [
     thread_id TEXT NOT NULL,
     ended_at REAL NOT NULL
   );
-  CREATE INDEX call_ends_by_thread ON call_ends (thread_id, ended_at);
+  CREATE INDEX call_ends_by_time ON call_ends (ended_at, thread_id);
   `,
 ]
