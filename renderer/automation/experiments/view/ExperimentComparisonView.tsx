@@ -42,7 +42,7 @@ export function ExperimentComparisonView({ experimentId }: { experimentId: strin
 }
 
 function Comparison({ experiment, project }: { experiment: Experiment; project: Project }) {
-  const { id, candidates, crown, baseBranch } = experiment
+  const { id, candidates, baseBranch } = experiment
   const { agentStatuses: agents } = useProjectAgentStatuses(project)
   const disabledAgents = useSharedSettingsStore((settings) => settings.disabledAgents)
   const judges = agents.filter((agent) => isJudgeEligibleAgent(agent, disabledAgents))
@@ -59,11 +59,10 @@ function Comparison({ experiment, project }: { experiment: Experiment; project: 
   const isDecided = experiment.status === 'decided'
   // A merge removes the worktrees itself at its end, so don't offer the user to remove them while it runs.
   const isCleanupIncomplete = isDecided && operation !== 'merge' && !candidates.every(isRemoved)
-  const crowned = candidates.find(({ threadId }) => threadId === crown?.threadId)
 
   async function askToMerge() {
-    const label = crowned && fullName(candidateName(crowned, agents))
-    if (await askToMergeWinner(experiment, label)) run('merge', () => mergeExperimentWinner(id))
+    const isConfirmed = await askToMergeWinner(id, (candidate) => fullName(candidateName(candidate, agents)))
+    if (isConfirmed) run('merge', () => mergeExperimentWinner(id))
   }
 
   useEffect(() => {
