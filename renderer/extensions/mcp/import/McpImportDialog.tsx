@@ -290,7 +290,7 @@ function CandidateGroup({ group, candidates, selected, onSelect }: GroupProps) {
                 {server.name}
                 {reason && <span className="text-xs text-muted">{reason}</span>}
               </Tick>
-              <p className="ps-6 pb-1 font-mono text-xs wrap-anywhere text-muted">
+              <p className="-mt-2 ps-6 pb-2 font-mono text-xs wrap-anywhere text-muted">
                 {describeMcpTransport(server)}
               </p>
             </li>
