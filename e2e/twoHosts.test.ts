@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished } from 'vitest'
 import { journey } from './harness/journey.ts'
 import { openBrowser, shownPage, visit } from './steps/browser.ts'
+import { chooseFile } from './steps/files.ts'
 import { pairWithHost } from './steps/hosts.ts'
 import { openSettingsPage } from './steps/remoteAccess.ts'
 import { startSite } from './world/startSite.ts'
@@ -77,11 +78,7 @@ journey(
     const notes = join(world.home, 'notes.txt')
     writeFileSync(notes, 'Oat')
     await press(page.getByRole('button', { name: 'Add to the message' }))
-    const [chooser] = await Promise.all([
-      page.waitForEvent('filechooser'),
-      press(page.getByText('Attach files')),
-    ])
-    await chooser.setFiles(notes)
+    await chooseFile(app, notes, () => press(page.getByText('Attach files')))
     await page.getByText('notes.txt').waitFor()
     const site = await startSite()
     onTestFinished(site.close)

@@ -18,3 +18,19 @@ export async function openFromTree(app: AppWindow, path: string): Promise<void> 
 }
 
 export const editorText = ({ page }: AppWindow) => page.locator('.monaco-editor .view-lines').first()
+
+/**
+ * Calls `open`, and chooses this file in the dialog that it opens. Playwright's own function would only pass on
+ * the file's content, but desktop windows also get its path.
+ */
+export async function chooseFile({ page }: AppWindow, path: string, open: () => Promise<unknown>) {
+  const session = await page.context().newCDPSession(page)
+  await session.send('Page.enable')
+  await session.send('Page.setInterceptFileChooserDialog', { enabled: true })
+  const chooser = new Promise<{ backendNodeId?: number }>((resolve) =>
+    session.once('Page.fileChooserOpened', resolve),
+  )
+  await open()
+  await session.send('DOM.setFileInputFiles', { files: [path], ...(await chooser) })
+  await session.detach()
+}
