@@ -39,6 +39,8 @@ export type AgentDefinition = {
    * program, and the variable tells the adapter where it is.
    */
   adapts?: { program: string; variable: string }
+  /** Arguments with which the command signs in by a code, which it shows in a terminal. */
+  codeSignInArgs?: string[]
   /** The program that shows the agent's own interface when it is run without arguments. */
   interactive?: string
   /**
@@ -210,6 +212,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     npm: '@agentclientprotocol/codex-acp',
     registryId: 'codex-acp',
     adapts: { program: 'codex', variable: 'CODEX_PATH' },
+    codeSignInArgs: ['cli', 'login', '--device-auth'],
     // Wait up to ten seconds for MCP servers, as Codex does by itself. Otherwise, the first turn would begin
     // without the servers that take a moment to start.
     sessionMeta: { mcpStartupAwaitTimeoutMs: 10_000 },

@@ -13,6 +13,24 @@ it('lists API keys after the other sign-in methods, and omits sign-ins with a de
   ])
 })
 
+it('signs in by a device code in a terminal if the agent has a command for it', () => {
+  const definition = {
+    command: '/data/baker-acp',
+    adapts: { program: 'baker', variable: 'BAKER' },
+    codeSignInArgs: ['cli', 'login', '--by-code'],
+    env: { BAKER: '/bin/baker' },
+  }
+  const methods = [
+    { id: 'account', name: 'Account' },
+    { id: 'account-device-code', name: 'Account (device code)' },
+  ]
+  expect(describeSignIn(methods, definition)).toMatchObject({
+    authMethods: [{ id: 'account' }, { type: 'terminal', env: { BAKER: '/bin/baker' } }],
+    loginCommand: '/data/baker-acp cli login --by-code',
+    loginCommandDisplay: 'baker login --by-code',
+  })
+})
+
 it("shows the user's own program instead of its adapter in the login command", () => {
   const methods = [
     { id: 'login', name: 'Log in', type: 'terminal' as const, args: ['--cli', 'auth', 'login'] },

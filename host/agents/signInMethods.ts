@@ -12,14 +12,19 @@ export function describeSignIn(
   {
     command,
     adapts,
+    codeSignInArgs,
     env = {},
     secretEnv = {},
-  }: Pick<AgentDefinition, 'command' | 'adapts' | 'env' | 'secretEnv'>,
+  }: Pick<AgentDefinition, 'command' | 'adapts' | 'codeSignInArgs' | 'env' | 'secretEnv'>,
 ): Pick<AgentStatus, 'authMethods' | 'loginCommand' | 'loginCommandDisplay'> {
   const name = programName(command)
   const authMethods = (methods ?? [])
-    // Leave out this method, because it shows a code in a conversation, and a sign-in has no conversation.
-    .filter(({ id }) => !id.endsWith('device-code'))
+    // This method shows a code in a conversation, but a sign-in has no conversation. So the agent's own program
+    // shows the code in a terminal, or the method is left out.
+    .flatMap((method) => {
+      if (!method.id.endsWith('device-code')) return [method]
+      return codeSignInArgs ? [{ ...method, type: 'terminal' as const, args: codeSignInArgs }] : []
+    })
     // The "Sign in" button uses the first method. Those that only read a key from the agent's environment
     // go last, as few users have one there.
     .toSorted((one, other) => Number(readsKey(one)) - Number(readsKey(other)))
@@ -36,8 +41,9 @@ export function describeSignIn(
   if (!terminal) return { authMethods }
   const args = terminal.args ?? []
   // Show the command for the agent's own program. The adapter, which connects the agent to the host, isn't on
-  // the terminal's PATH, and would only pass the arguments after `--cli` on to that program.
-  const shown = adapts && args[0] === '--cli' ? [adapts.program, ...args.slice(1)] : [name, ...args]
+  // the terminal's PATH, and would only pass the arguments after `cli` or `--cli` on to that program.
+  const shown =
+    adapts && /^(?:--)?cli$/.test(args[0] ?? '') ? [adapts.program, ...args.slice(1)] : [name, ...args]
   return {
     authMethods,
     loginCommand: commandLine([command, ...args]),

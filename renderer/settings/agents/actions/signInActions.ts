@@ -32,6 +32,12 @@ export async function signIn(
   else if (isAgentMethod(method) && fresh?.authState === 'missing') throw stillSignedOut(label)
 }
 
+/** Says where the user has to continue: the agent's own method opens a page on the agent's machine. */
+export const signInNote = ({ machine, workspaceIsClientDevice }: MachineHost, method: AuthMethod): string =>
+  isAgentMethod(method) && !workspaceIsClientDevice
+    ? t('Continue in the browser on {machine}…', { machine: machine.label })
+    : t('Signing in…')
+
 export async function signOut(host: MachineHost, status: AgentStatus): Promise<void> {
   const { kind: agentKind, label: name } = status
   await host.client.callProcedure('logoutAcpAgent', { agentKind, ...agentStatusEnvFields(status) })

@@ -62,7 +62,9 @@ function AgentEnvironmentRow({
 }) {
   const { host, actions, entry, signIn, label } = page
   const status = slot ? runtimeVariantStatus(whole, slot.id) : whole
-  const methods = signIn.isInRows ? rowSignInMethods(status, page.everywhere) : []
+  const methods = signIn.isInRows
+    ? rowSignInMethods(status, page.everywhere, host.workspaceIsClientDevice)
+    : []
   const { warns, offersSignIn, offersSignOut } = rowSignInControls(
     status,
     methods,

@@ -6,7 +6,7 @@ import { t } from '../../../frame/text/t.ts'
 import { openExternalWithToast } from '../../../runtime/values/links.ts'
 import { SettingsBadge } from '../../../frame/controls/SettingsForm.tsx'
 import { AgentActionButtonGroup } from '../actions/AgentActionButtonGroup.tsx'
-import { signIn } from '../actions/signInActions.ts'
+import { signIn, signInNote } from '../actions/signInActions.ts'
 import { type PendingActions, signInSubject } from '../actions/usePendingActions.ts'
 import type { MachineHost } from '../host/useMachineHost.ts'
 import { WarningNote } from '../machines/machineNotices.tsx'
@@ -80,14 +80,14 @@ export function CardSignIn({ host, actions, statuses }: CardContext & { statuses
       <WarningNote>{t('Sign-in required')}</WarningNote>
       {missing.map((status) => {
         const subject = signInSubject(status.kind)
-        const ways = rowSignInMethods(status, []).slice(0, 1)
+        const ways = rowSignInMethods(status, [], host.workspaceIsClientDevice).slice(0, 1)
         return (
           <AgentActionButtonGroup
             key={subject}
             actions={ways.map((method) => ({
               id: method.id,
               label: t('Sign in'),
-              run: () => actions.run(subject, t('Signing in…'), () => signIn(host, status, method)),
+              run: () => actions.run(subject, signInNote(host, method), () => signIn(host, status, method)),
             }))}
             icon={<LogIn aria-hidden />}
             label={t('Sign in')}

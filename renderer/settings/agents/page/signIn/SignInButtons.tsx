@@ -6,7 +6,7 @@ import { IconButton } from '../../../../frame/controls/IconButton.tsx'
 import type { MenuPosition } from '../../../../frame/controls/menu/contextMenuEntry.ts'
 import { ResponsiveContextMenu } from '../../../../frame/controls/menu/ResponsiveContextMenu.tsx'
 import { t } from '../../../../frame/text/t.ts'
-import { signIn, signOut } from '../../actions/signInActions.ts'
+import { signIn, signInNote, signOut } from '../../actions/signInActions.ts'
 import type { AgentPage } from '../agentPage.ts'
 
 type Props = { page: AgentPage; status: AgentStatus; subject: string }
@@ -23,7 +23,7 @@ export function SignInButtons({
   const [first, ...others] = methods
   function start(method: AuthMethod | undefined) {
     if (method)
-      actions.run(subject, t('Signing in…'), (setNote) =>
+      actions.run(subject, signInNote(host, method), (setNote) =>
         signIn(host, status, method, () => setNote(t('Checking the sign-in…'))),
       )
   }

@@ -15,9 +15,9 @@ const key: AuthMethod = { id: 'key', name: 'Key', type: 'env_var', vars: [{ name
 const capabilities = testCapabilities([])
 
 /** Summarizes the sign-in controls that the page shows. */
-function shown(status: AgentStatus): string {
+function shown(status: AgentStatus, isOnThisDevice = true): string {
   const plan = planSignIn([status], [status], 'scout')
-  const methods = plan.isInRows ? rowSignInMethods(status, [status]) : []
+  const methods = plan.isInRows ? rowSignInMethods(status, [status], isOnThisDevice) : []
   const row = rowSignInControls(status, methods, agentCanSignOut(status, 'scout'))
   const ways = row.offersSignIn ? methods.map(({ id }) => id) : []
   return [
@@ -64,6 +64,13 @@ it.each<[string, string, Partial<AgentStatus>]>([
   ['is signed in and accepts a key', 'sign-out form', { authMethods: [agent, key] }],
 ])('for an agent that %s, shows the sign-in controls "%s"', (_case, expected, fields) => {
   expect(shown({ ...testAgent('acp-generic:scout', capabilities), ...fields })).toBe(expected)
+})
+
+it('offers the terminal first if the agent would open its page on another device', () => {
+  const authMethods = [agent, terminal]
+  const status = { ...testAgent('scout', capabilities), authMethods, loginCommand: 'login' }
+  expect(shown(status)).toBe('agent terminal')
+  expect(shown(status, false)).toBe('terminal agent')
 })
 
 it('shows no sign-in controls for an agent that is signed in and has no sign-in methods', () => {

@@ -110,15 +110,21 @@ export type SignInPlan = ReturnType<typeof planSignIn>
 
 /**
  * Returns the sign-in methods for one installation of an agent. Its row shows the first one as a button, and
- * the others in a menu.
+ * the others in a menu. If the agent isn't on this device, the terminal comes first, because the agent's own
+ * method opens a page on the agent's screen.
  */
-export function rowSignInMethods(status: AgentStatus, everywhere: readonly AgentStatus[]): AuthMethod[] {
+export function rowSignInMethods(
+  status: AgentStatus,
+  everywhere: readonly AgentStatus[],
+  isOnThisDevice: boolean,
+): AuthMethod[] {
   const byAgent =
     status.authMethods?.filter(isAgentMethod) ?? allMethods(everywhere).filter(isAgentMethod).slice(0, 1)
   const byTerminal = status.loginCommand
     ? [terminalMethodOf([status, ...everywhere]) ?? plainTerminalMethod()]
     : []
-  return status.preferTerminalLogin && byTerminal.length > 0 ? byTerminal : [...byAgent, ...byTerminal]
+  if (status.preferTerminalLogin && byTerminal.length > 0) return byTerminal
+  return isOnThisDevice ? [...byAgent, ...byTerminal] : [...byTerminal, ...byAgent]
 }
 
 export function rowSignInControls(status: AgentStatus, methods: readonly AuthMethod[], canLogout: boolean) {
