@@ -11,7 +11,7 @@ import type { RemoteOwnerRef } from '../../../runtime/values/remoteIds.ts'
 export function stopShowingProject({ name }: Project, { desktopId, remoteId }: RemoteOwnerRef): void {
   setRemoteProjectSynced(desktopId, remoteId, false)
   toast(t('{name} and its threads are no longer shown here.', { name }), {
-    description: t('To show them again, open their host in Settings, Hosts.'),
+    description: t('To show them again, open their host in Settings, under Hosts.'),
     actionProps: {
       children: t('Show here'),
       onPress: () => setRemoteProjectSynced(desktopId, remoteId, true),
