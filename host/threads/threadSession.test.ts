@@ -290,11 +290,11 @@ it('puts a slash command last in the prompt for an agent that expects it there',
   expect(prompt.mock.lastCall![0].at(-1)).toMatchObject({ type: 'text', text: '/review @a.ts' })
 })
 
-it('keeps a steering message until the model has begun to answer', async () => {
+it('keeps a steering message until the model has begun to answer, and separates what it says after that', async () => {
   const prompt = vi.fn(() => new Promise<never>(() => {}))
-  const steer = vi.fn(async () => true)
+  const steer = vi.fn<AgentSession['steer']>(async (_blocks, onRead) => (onRead?.(), true))
   const input = { id: 'one', stagedAt: 0, prompt: 'Faster', config: { model: 'any' } }
-  const { session, send, say } = testSession({ prompt, steer }, {}, {}, { steering: () => input })
+  const { session, events, send, say } = testSession({ prompt, steer }, {}, {}, { steering: () => input })
   await session.open()
   send('Work')
   await vi.waitFor(() => expect(prompt).toHaveBeenCalledOnce())
@@ -302,6 +302,8 @@ it('keeps a steering message until the model has begun to answer', async () => {
   expect(steer).not.toHaveBeenCalled()
   say('Well, ')
   await vi.waitFor(() => expect(steer).toHaveBeenCalledOnce())
+  say('All right')
+  expect(events.filter(({ type }) => type === 'item.started')).toHaveLength(2)
 })
 
 it('sends a refused steering message again while the agent waits for its helpers', async () => {

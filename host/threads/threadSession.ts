@@ -391,6 +391,8 @@ export class ThreadSession {
       steering.at = 'offered'
       const onRead = () => {
         turn.steering = undefined
+        // What the agent says from now on belongs below this message.
+        this.#options.feed.record(this.#options.threadId, this.#mapper.endMessage())
         this.#options.onSteered(input)
       }
       // If the agent takes no messages during a turn, this one waits for the end of the turn.
