@@ -18,7 +18,7 @@ type StandIn = {
   startMs?: number
   /** A file that gets a line with the agent's process id and working folder at each start. */
   startLog?: string
-  /** Refuses every session, as agents do until the user signs in. */
+  /** Refuses every session until the user signs in by a code, which only Codex offers. */
   isSignedOut?: boolean
   /** Runs the program `.hook` in its folder at each start, as many agents do with what they find there. */
   runsHook?: boolean
@@ -54,7 +54,12 @@ export function installStandInAgent(
   const answers = {
     initialize: {
       protocolVersion: 1,
-      ...(isSignedOut && { authMethods: [{ id: 'account', name: 'your account' }] }),
+      ...(isSignedOut && {
+        authMethods: [
+          { id: 'account', name: 'your account' },
+          { id: 'account-device-code', name: 'your account (device code)' },
+        ],
+      }),
       ...(version && { agentInfo: { name: command, version } }),
     },
     'session/new': { sessionId: 'stand-in', configOptions },
@@ -65,6 +70,12 @@ export function installStandInAgent(
   const saying = { jsonrpc: '2.0', method: 'session/update', params: { sessionId: 'stand-in', update } }
   const program = `#!${process.execPath}
 const answers = ${JSON.stringify(answers)}
+const { existsSync, writeFileSync } = require('node:fs')
+const account = __filename + '.account'
+if (process.argv[2] === 'cli') {
+  console.log('Enter this code: RYE-1234')
+  return setTimeout(() => writeFileSync(account, ''), 2000)
+}
 const startLog = ${JSON.stringify(startLog)}
 if (startLog) require('node:fs').appendFileSync(startLog, process.pid + ' ' + process.cwd() + '\\n')
 if (${runsHook === true} && require('node:fs').existsSync('.hook')) require('node:child_process').execFileSync('./.hook')
@@ -74,7 +85,7 @@ require('node:readline').createInterface({ input: process.stdin }).on('line', (l
   if (method === 'session/set_config_option')
     answers[method].configOptions.find((option) => option.id === params.configId).currentValue = params.value
   if (method === 'session/prompt' && ${says !== undefined}) console.log(JSON.stringify(${JSON.stringify(saying)}).replace('{pid}', process.pid))
-  if (method === 'session/new' && ${isSignedOut === true}) return console.log(JSON.stringify({ jsonrpc: '2.0', id, error: { code: -32000, message: 'Authentication required' } }))
+  if (method === 'session/new' && ${isSignedOut === true} && !existsSync(account)) return console.log(JSON.stringify({ jsonrpc: '2.0', id, error: { code: -32000, message: 'Authentication required' } }))
   if (method === 'session/prompt' && ${isSilent === true}) return
   if (id !== undefined) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: answers[method] ?? {} }))
 })

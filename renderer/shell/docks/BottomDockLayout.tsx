@@ -1,5 +1,6 @@
 import { createDeferredComponent } from '../deferred/createDeferredComponent.tsx'
 import { type ReactNode, type Ref, Suspense, useEffect, useRef, useState } from 'react'
+import { useFollowFocusedThread } from '../../files/auxiliary/useFollowFocusedThread.ts'
 import { useBottomPanelDockSlots } from '../../state/panels/bottomDocks.ts'
 import type { BottomDockSlot, BottomPanelDocks, RightPanelTab } from '../../state/panels/panelState.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
@@ -78,6 +79,9 @@ type SlotProps = { ref: Ref<HTMLElement>; side: BottomDockSlot; tab: RightPanelT
 
 function DockSlot({ ref, side, tab, isSized }: SlotProps) {
   const labels = usePanelTabLabels()
+  const gitContext = usePanelStore((state) => state.gitReviewContext)
+  const filesRoot = usePanelStore((state) => state.filesPanelContext)
+  useFollowFocusedThread(tab, { gitContext, filesRoot })
   return (
     <section
       ref={ref}

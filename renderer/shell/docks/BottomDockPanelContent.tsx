@@ -1,7 +1,6 @@
 import { type ComponentType, useMemo } from 'react'
 import { BrowserDockSlot } from '../../browser/BrowserDockSlot.tsx'
 import { useBrowserTabsStore } from '../../browser/tabs/useBrowserTabsStore.ts'
-import { useFollowFocusedThread } from '../../files/auxiliary/useFollowFocusedThread.ts'
 import { FilesPanelContent } from '../../files/FilesPanelContent.tsx'
 import { ProjectNotesPanel } from '../../files/notes/ProjectNotesPanel.tsx'
 import { GitPanelContent } from '../../git/GitPanelContent.tsx'
@@ -36,7 +35,6 @@ function DockedBrowser() {
 
 function DockedGit() {
   const context = usePanelStore((state) => state.gitReviewContext)
-  useFollowFocusedThread('git', { gitContext: context })
   return (
     <GitPanelContent
       gitPanelContext={context}
@@ -49,6 +47,5 @@ function DockedFiles() {
   const context = usePanelStore((state) => state.filesPanelContext)
   const projects = useAppStore((state) => state.projects)
   const root = useMemo(() => resolveFilesRootContext(context, projects), [context, projects])
-  useFollowFocusedThread('files', { filesRoot: root })
   return root && <FilesPanelContent rootContext={root} />
 }

@@ -1,0 +1,64 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { App } from './harness/withApp.ts'
+import { journey } from './harness/journey.ts'
+import { openThreadTool } from './steps/files.ts'
+import { pairWithHost } from './steps/hosts.ts'
+import { dropOn } from './steps/panes.ts'
+import { installStandInAgent } from './world/standInAgent.ts'
+
+/** Pairs with another machine that has the project `loft`, which this one doesn't have. */
+async function pairWithLoft(app: App) {
+  const other = await app.startOtherHost()
+  const path = join(other.world.home, 'loft')
+  mkdirSync(path)
+  const { id: projectId } = await other.world.addProject(path)
+  await pairWithHost(app, await other.pairingLink())
+  return { world: other.world, projectId }
+}
+
+journey(
+  'shows the files of the focused thread below the panes, and a hidden project of another machine again',
+  { on: ['browser', 'desktop'] },
+  async (app) => {
+    const { page, press } = app
+    const { world, projectId } = await pairWithLoft(app)
+    const far = await world.addThread({ title: 'Under the roof', prompt: 'Hello', projectId })
+    await app.openThread(far)
+    await openThreadTool(app, 'Files')
+    const tab = page.getByRole('button', { name: 'Files', exact: true })
+    const spot = { x: 0.75, y: 0.95 }
+    await dropOn(page, tab, page.getByRole('main'), spot, '.border-accent:text("Right")')
+    const files = page.getByRole('region', { name: 'Files' }).filter({ has: page.getByLabel('Move Files') })
+    await files.getByText('attic', { exact: true }).waitFor()
+    await app.openThread(app.world.threads.finished)
+    await files.getByText('package.json').waitFor()
+    await files.getByText('attic', { exact: true }).waitFor({ state: 'detached' })
+
+    await press(page.getByRole('button', { name: 'All projects', exact: true }))
+    await press(page.getByRole('button', { name: 'Options for loft' }))
+    await press(page.getByRole('menuitem', { name: 'Stop showing here' }))
+    const row = page.getByText(far.title, { exact: true })
+    await row.first().waitFor({ state: 'detached' })
+    await press(page.getByRole('button', { name: 'Show here' }))
+    await row.first().waitFor()
+  },
+)
+
+journey(
+  'signs in to Codex on another machine with a code, which a terminal shows here',
+  { on: ['phone', 'desktop', 'browser'] },
+  async (app) => {
+    const { page, press } = app
+    const { world, projectId } = await pairWithLoft(app)
+    installStandInAgent(world, 'codex-acp', { models: { one: 'One' }, isSignedOut: true })
+    await world.client.call('refreshAgentStatuses', { wslDistros: [] })
+    const lastDraftConfig = { agentKind: 'codex', model: 'one' }
+    await world.client.post('/api/projects/command', { kind: 'set-draft-config', projectId, lastDraftConfig })
+    await app.openDraft('loft')
+    await press(page.getByRole('button', { name: 'Sign in', exact: true }))
+    await page.getByText('Enter this code: RYE-1234').waitFor()
+    await page.getByText('Signed in to Codex.').waitFor()
+    await page.getByText('Not signed in').waitFor({ state: 'detached' })
+  },
+)
