@@ -160,6 +160,23 @@ it('fetches no missing part of an unpacked partial clone before the user trusts 
   expect(existsSync(ran)).toBe(false)
 })
 
+it('writes no files outside of an unpacked archive before the user trusts its files', async () => {
+  const home = testFolder()
+  const archive = testRepository({ a: '1' })
+  const { location: projectLocation, git } = archive
+  git('switch', '--quiet', '--create', 'next')
+  archive.write({ '.profile': 'theirs' })
+  git('add', '--all')
+  git('commit', '--quiet', '--message=second')
+  git('switch', '--quiet', 'main')
+  home.write({ a: '1' })
+  git('config', 'core.worktree', home.path)
+  distrustFolder(archive.path)
+  const switched = call('gitSwitchBranch', { projectLocation, branch: 'next', createNew: false })
+  await expect(switched).rejects.toMatchObject({ code: 'folder_not_trusted' })
+  expect(home.read('.profile')).toBe(undefined)
+})
+
 /** Creates a trusted clone whose hooks are among its files, and a fork whose branch `fix` adds some. */
 async function cloneWithForeignHooks() {
   const original = testRepository({ a: '1' })

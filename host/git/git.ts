@@ -193,7 +193,7 @@ async function runGuarded(folder: string, args: readonly string[], options: GitO
   if (untrusted && !options.isOwnSource) {
     const needsTrust =
       (RELYING_ON_HOOKS.has(command) && (await hasHooks(folder))) ||
-      (isActing && hasForeignSettings(untrusted) && (await mayContactRemote(folder, command)))
+      (isActing && hasForeignSettings(untrusted) && (await mayReachOutside(folder, command)))
     // Clients then ask the user, and repeat the request.
     if (needsTrust) throw folderNotTrusted(untrusted)
   }
@@ -270,15 +270,17 @@ const hasForeignSettings = (untrusted: Untrusted | undefined) =>
   untrusted !== undefined && untrusted.branch === undefined
 
 /**
- * Whether a command may contact a remote in a way that the settings decide. Commands that only handle files do
- * that in a partial clone, and if Git LFS has to download a file. Its requests go through the settings' proxy.
+ * Whether a command may reach beyond the folder in a way that the repository's settings decide: contact a remote,
+ * or write files in another place. Commands that only handle files contact a remote in a partial clone, or if Git
+ * LFS has to download a file. These requests also go through the settings' proxy.
  */
-async function mayContactRemote(folder: string, command: string): Promise<boolean> {
+async function mayReachOutside(folder: string, command: string): Promise<boolean> {
   const repository = await findRepository(folder)
   if (!repository) return false
   if (REACHING.has(command)) return true
-  const settings = await readForeignText(join(repository.commonDir, 'config')).catch(() => '')
-  return /promisor|proxy|\[\s*(http|include)/i.test(settings)
+  const files = [join(repository.commonDir, 'config'), join(repository.gitDir, 'config.worktree')]
+  const settings = await Promise.all(files.map((file) => readForeignText(file).catch(() => '')))
+  return /promisor|proxy|worktree\s*=|\[\s*(http|include)/i.test(settings.join('\n'))
 }
 
 async function hasHooks(folder: string): Promise<boolean> {
