@@ -1,4 +1,5 @@
-import { expect, it } from 'vitest'
+import 'fake-indexeddb/auto'
+import { expect, it, vi } from 'vitest'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { ClientDraftDatabase } from '../../state/drafts/clientDraftDatabase.ts'
 import { disposeConnectedHost } from '../../runtime/connections/connectedHost.ts'
@@ -22,6 +23,17 @@ it('attaches the path of a file that is too large to copy, if the agent can read
     'run.log is too large to attach. The limit is 20 MB.',
   )
   fillStatePorts({ clientDrafts: null })
+})
+
+it("copies a file of this machine's project for an agent on another one", async () => {
+  const files = { 'quorvane-local://local/shop/Makefile': new TextEncoder().encode('all:') }
+  const readClientDraftFile = async ({ url }: { url: keyof typeof files }) => files[url]
+  vi.stubGlobal('quorvane', { readClientDraftFile })
+  const attachment = { id: 'a', path: '/shop/Makefile', name: 'Makefile', isImage: false, source: {} }
+  const far = { id: 'there', remoteServerId: 'paired' } as Thread
+  const [sent] = await resolveDraftAttachmentsForTarget({ segments: [], attachments: [attachment] }, far)
+  vi.unstubAllGlobals()
+  expect(await (await readClientDraftAsset(sent!.path)).blob.text()).toBe('all:')
 })
 
 it('still sends a message after its host was offline for a while, but not if the host was removed', () => {

@@ -10,6 +10,7 @@ import {
 import type { HostAdapter } from '../../remote/adapters/types.ts'
 import { getRemoteBridgeClient, getRemoteBridgeImageReadiness } from '../../remote/browserClient/boundHost.ts'
 import { imageReadinessFor } from '../../remote/clients/hostImages.ts'
+import { isAbsolutePath } from '../../frame/util/paths.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import type { AttachmentUpload } from '../../runtime/client/files.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
@@ -19,7 +20,12 @@ import { mimeTypeForPath, pathBaseName } from '../../runtime/values/fileTypes.ts
 import { localFileUrl } from '../../runtime/values/fileUrls.ts'
 import { parseRemoteEntityId, remoteOwnerOf } from '../../runtime/values/remoteIds.ts'
 import { isClientDraftAssetPath } from '../../state/drafts/clientDraftDatabase.ts'
-import { isUncopiable, loadDraftAttachmentBlob } from '../../state/drafts/draftAttachments.ts'
+import {
+  canReadPickedFiles,
+  isUncopiable,
+  loadDraftAttachmentBlob,
+  readPickedFile,
+} from '../../state/drafts/draftAttachments.ts'
 import {
   type DraftAttachment,
   type DraftContent,
@@ -62,8 +68,9 @@ export function watchTarget(target: SubmissionTarget): () => boolean {
 }
 
 /**
- * Copies images from other machines into this browser, so that they can be sent to the host that receives the
- * prompt. Throws if a file from another machine isn't an image. All other attachments keep their path.
+ * Copies files that are on another machine than the host that receives the prompt into this browser, so that
+ * they can be sent there. Throws if the file is neither on this machine nor an image, because other hosts only
+ * hand out images. All other attachments keep their path.
  */
 export function resolveDraftAttachmentsForTarget(
   { attachments }: DraftContent,
@@ -91,14 +98,17 @@ async function resolvePath(attachment: DraftAttachment, target: SubmissionTarget
   const holder = hostAdapterForConnection(source.remoteServerId)
   if (source.remoteServerId && !holder) throw targetChangedError()
   if (holder && isSameHostConnection(holder, hostAdapterFor(target))) return path
-  if (!attachment.isImage) throw new Error(t('Only images can be attached from another machine.'))
+  const original = source.path ?? path
+  const isHere = !source.remoteServerId && canReadPickedFiles() && isAbsolutePath(original)
+  if (!isHere && !attachment.isImage) throw new Error(t('Only images can be attached from another machine.'))
 
-  const bytes = await fetchImage(source.path ?? path, holder)
-  const type = attachment.mimeType ?? mimeTypeForPath(name) ?? 'image/png'
-  const copy = stageClientDraftAsset(
-    new Blob([bytes as Uint8Array<ArrayBuffer>], { type }),
-    name || pathBaseName(path),
-  )
+  const type = attachment.mimeType ?? mimeTypeForPath(name)
+  const file = isHere
+    ? await readPickedFile(original, type)
+    : new Blob([(await fetchImage(original, holder)) as Uint8Array<ArrayBuffer>], {
+        type: type ?? 'image/png',
+      })
+  const copy = stageClientDraftAsset(file, name || pathBaseName(path))
   await copy.saved.catch(failToPersist)
   return copy.path
 }
