@@ -4,6 +4,8 @@ import { FilesPanelContent } from '../../files/FilesPanelContent.tsx'
 import { SegmentedTabs } from '../../frame/controls/SegmentedTabs.tsx'
 import { t } from '../../frame/text/t.ts'
 import { GitPanelContent } from '../../git/GitPanelContent.tsx'
+import { RemoteServerChip } from '../../projects/icons/ProjectIcon.tsx'
+import { useProjectRemoteInfo } from '../../projects/machines/useProjectMachines.ts'
 import { projectLabel } from '../../projects/projectLabel.ts'
 import { makeFilesRootContext } from '../../state/files/filesRoot.ts'
 import { folderStatus } from '../../state/git/folderStatus.ts'
@@ -84,7 +86,7 @@ export function MobileWorkspacePage() {
   )
 }
 
-/** Shows the project and the branch, so that the user sees whether they have opened the right folder. */
+/** Shows the project, branch and machine, so that the user sees whether they have opened the right folder. */
 function FolderName({
   project,
   worktreePath,
@@ -94,8 +96,9 @@ function FolderName({
 }) {
   const branch = useGitStatusStore((git) => folderStatus(git, project.id, worktreePath)?.branch)
   return (
-    <div className="truncate text-xs text-muted">
-      {[projectLabel(project), branch].filter(Boolean).join(' · ')}
+    <div className="flex items-center gap-2 text-xs text-muted">
+      <span className="truncate">{[projectLabel(project), branch].filter(Boolean).join(' · ')}</span>
+      <RemoteServerChip info={useProjectRemoteInfo(project)} />
     </div>
   )
 }

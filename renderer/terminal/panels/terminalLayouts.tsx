@@ -141,26 +141,31 @@ function PaneArea(props: TerminalLayoutProps) {
 function ScopeHeader({ label }: { label: string | undefined }) {
   if (!label) return null
   return (
-    <div className="flex h-row shrink-0 items-center justify-between gap-1 ps-3 pe-1.5 pt-1">
-      <Tooltip content={label} placement="bottom" delay={300}>
-        <span
-          role="heading"
-          aria-level={2}
-          tabIndex={-1}
-          className="truncate text-xs font-medium text-muted outline-none"
+    <>
+      <div className="flex h-row shrink-0 items-center justify-between ps-3 pe-1.5 pt-1">
+        <Tooltip content={label} placement="bottom" delay={300}>
+          <span
+            role="heading"
+            aria-level={2}
+            tabIndex={-1}
+            className="truncate text-xs font-medium text-muted outline-none"
+          >
+            {label}
+          </span>
+        </Tooltip>
+        <IconButton
+          size="sm"
+          label={t('Hide the terminals')}
+          onPress={() => useShellTabStore.getState().closePanel()}
         >
-          {label}
-        </span>
-      </Tooltip>
-      <PanelMachineChip tab="terminal" />
-      <IconButton
-        size="sm"
-        label={t('Hide the terminals')}
-        onPress={() => useShellTabStore.getState().closePanel()}
-      >
-        {/* Don't use a cross as the icon, because the heading would look like a tab that can be closed. */}
-        <PanelBottomClose className="size-3.5" />
-      </IconButton>
-    </div>
+          {/* Don't use a cross as the icon, because the heading would look like a tab that can be closed. */}
+          <PanelBottomClose className="size-3.5" />
+        </IconButton>
+      </div>
+      {/* Beside the label, there would be no room for either. */}
+      <div className="flex shrink-0 px-3 pb-1 empty:hidden">
+        <PanelMachineChip tab="terminal" />
+      </div>
+    </>
   )
 }
