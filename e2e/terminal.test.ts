@@ -1,3 +1,4 @@
+import { hostname } from 'node:os'
 import { expect } from 'vitest'
 import { cleanTerminalText } from '../renderer/state/conversation/projection/cleanTerminalText.ts'
 import { appWindow } from './harness/appWindow.ts'
@@ -274,7 +275,7 @@ journey(
     const { run } = await openTerminal(app)
     await run('sleep 500')
     await openHosts(app)
-    await press(page.getByRole('button', { name: /\bvm\b/ }).last())
+    await press(page.getByRole('button', { name: hostname() }).last())
     await press(page.getByRole('dialog').getByRole('button', { name: 'Remove host' }))
     await page.getByRole('alertdialog').getByRole('listitem').getByText('sleep', { exact: true }).waitFor()
   },

@@ -1,3 +1,4 @@
+import { hostname } from 'node:os'
 import type { TourStops } from '../harness/walkStop.ts'
 import { letDevicesIn, openHosts } from '../steps/remoteAccess.ts'
 
@@ -10,7 +11,7 @@ export const stops: TourStops = {
     on: ['browser', 'phone'],
     async reach(app) {
       await openHosts(app)
-      await app.press(app.page.getByRole('button', { name: /\bvm\b/ }).last())
+      await app.press(app.page.getByRole('button', { name: hostname() }).last())
       await app.page.getByRole('dialog').getByText('Connection', { exact: true }).waitFor()
     },
   },
