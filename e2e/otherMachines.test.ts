@@ -1,8 +1,9 @@
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { expect } from 'vitest'
 import type { App } from './harness/withApp.ts'
 import { journey } from './harness/journey.ts'
-import { openThreadTool } from './steps/files.ts'
+import { chooseFile, openThreadTool } from './steps/files.ts'
 import { pairWithHost } from './steps/hosts.ts'
 import { dropOn } from './steps/panes.ts'
 import { installStandInAgent } from './world/standInAgent.ts'
@@ -60,5 +61,37 @@ journey(
     await page.getByText('Enter this code: RYE-1234').waitFor()
     await page.getByText('Signed in to Codex.').waitFor()
     await page.getByText('Not signed in').waitFor({ state: 'detached' })
+  },
+)
+
+journey(
+  'opens an attached PDF before it is sent to another machine, and from there',
+  {
+    on: ['desktop'],
+    // The desktop opens such files in other programs. This fake one stores their address.
+    prepare: ({ bin }) =>
+      writeFileSync(join(bin, 'xdg-open'), `#!/bin/sh\necho "$1" > '${bin}/opened'\n`, { mode: 0o755 }),
+  },
+  async (app) => {
+    const { page, press, world: here } = app
+    const { world, projectId } = await pairWithLoft(app)
+    await app.openThread(await world.addThread({ title: 'Under the roof', prompt: 'Hello', projectId }))
+    const offer = join(here.home, 'offer.pdf')
+    writeFileSync(offer, '%PDF-1.4')
+    const opened = () => {
+      const log = join(here.bin, 'opened')
+      return existsSync(log) ? readFileSync(log, 'utf8').trim() : ''
+    }
+    await press(page.getByRole('button', { name: 'Add to the message' }))
+    await chooseFile(app, offer, () => press(page.getByText('Attach files')))
+    await press(page.getByText('offer.pdf'))
+    await expect.poll(opened).toMatch(/^\/.*\.pdf$/)
+    expect(readFileSync(opened(), 'utf8')).toBe('%PDF-1.4')
+
+    await app.send('What does it say?')
+    await page.getByText('What does it say?').waitFor()
+    await press(page.getByText('offer.pdf').last())
+    await expect.poll(opened).toMatch(/^http/)
+    expect(await (await fetch(opened())).text()).toBe('%PDF-1.4')
   },
 )
