@@ -133,7 +133,7 @@ async function withoutOwnCommits(
   const made = new Set(
     entries.flatMap((entry) => {
       const [, commit, time, reason = ''] = /^(\S+ \S+) \S+@\{(\d+)\} (.*)$/.exec(entry) ?? []
-      return MOVES_TO_COMMIT.test(reason) ? [] : [`${commit} ${time}`]
+      return MAKES_COMMIT.test(reason) ? [`${commit} ${time}`] : []
     }),
   )
   const user = (await read(root, ['var', 'GIT_COMMITTER_IDENT'])) ?? ''
@@ -151,10 +151,11 @@ async function withoutOwnCommits(
 }
 
 /**
- * Matches log entries of commits that already existed. A stranger's server can make a commit in the very second
- * of its pull, and in the user's name.
+ * Matches log entries of commits that Git has made itself. All others may have moved a branch to a commit that
+ * already existed. A stranger's server can make one in the very second of its pull, and in the user's name.
  */
-const MOVES_TO_COMMIT = /^(branch|checkout|clone|fetch|reset)\b|^[^:]* \(start\): |: Fast-forward$/
+const MAKES_COMMIT =
+  /^(commit|am|cherry-pick|revert)\b(?!: fast-forward$)|^(rebase|pull)\b[^:]* \((pick|reword|edit|squash|fixup|continue|merge)\): |: Merge made by /
 
 /**
  * Returns the address of the project's remote, and arguments that list its branches and those of other remotes.
