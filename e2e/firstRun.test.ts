@@ -100,9 +100,13 @@ journey(
 
     await page.getByText('Claude needs its adapter').waitFor()
     await app.send('files')
-    await press(page.getByRole('alertdialog').getByRole('button', { name: 'Trust', exact: true }))
-    // The window shows the thread before the host has it. If it were closed that early, the text would return to
-    // the draft.
+    const trust = page.getByRole('alertdialog').getByRole('button', { name: 'Trust', exact: true })
+    await trust.waitFor()
+    // Until the host has the thread, a reload returns its first message to the draft.
+    await app.reload()
+    await page.getByRole('textbox', { name: 'Message' }).getByText('files').waitFor()
+    await press(page.getByRole('button', { name: 'Send', exact: true }))
+    await press(trust)
     await expect
       .poll(async () => (await world.client.get<{ threads: Thread[] }>('/api/snapshot')).threads)
       .toMatchObject([{ agentKind: 'claude' }])

@@ -180,6 +180,11 @@ journey(
     await editor.press('Enter')
     const question = page.getByRole('alertdialog', { name: 'Trust the files in this folder?' })
     await question.getByText(stranger.path).waitFor()
+    // The main window sends the message. If it is reloaded meanwhile, the text returns to the quick composer.
+    await app.reload()
+    await editor.getByText('Explain this').waitFor()
+    await editor.press('Enter')
+    await question.getByText(stranger.path).waitFor()
     await press(question.getByRole('button', { name: 'Trust', exact: true }))
     await page.locator('.sidebar-row__label', { hasText: 'Explain this' }).first().waitFor()
   },

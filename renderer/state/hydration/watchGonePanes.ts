@@ -5,6 +5,7 @@ import {
 } from '../../remote/catalog/managedRootStatus.ts'
 import { getManagedLoopbackHost } from '../../runtime/managed/loopbackHost.ts'
 import { isRemoteEntityId } from '../../runtime/values/remoteIds.ts'
+import { giveBackForgottenLaunches } from '../../threads/history/remote/failLostLaunches.ts'
 import { useAppStore } from '../app/store.ts'
 import { getDraftPaneProjectId, isDraftPaneId } from '../drafts/draftPaneId.ts'
 import { projectsById, threadsById } from '../selectors/records.ts'
@@ -23,6 +24,9 @@ export function watchGonePanes(): () => void {
 }
 
 async function closeGonePanes(): Promise<void> {
+  // If the window was closed before the host had a new thread, this replaces its pane by the project's draft,
+  // with the text of the first message. Ignore a failure, because the project's draft still offers that text.
+  await giveBackForgottenLaunches().catch(() => undefined)
   const host = getManagedLoopbackHost()
   const { view, projects, threads } = useAppStore.getState()
   const idOf = (paneId: string) => getDraftPaneProjectId(paneId) ?? paneId

@@ -23,6 +23,7 @@ import {
   launchedThreadId,
   submissionMatchesDraftContent,
   submissionScope,
+  submissionTarget,
 } from './submissionRecord.ts'
 import { listClientSubmissions, setClientSubmissionState } from './submissions.ts'
 
@@ -79,12 +80,13 @@ function removeItsThread(record: ClientSubmission): DraftContent {
     useAppStore.getState()
   const later = threadDraftContents[threadId]
   const row = getThread(threadId)
-  if (row) {
-    // If other panes are open, close only the one of this thread, because the user may be writing in another.
-    const isAlone = shownPanes(view).join() === threadId
-    deleteThread(threadId)
-    if (isAlone) openDraft(row.projectId)
-  } else clearThreadDraftContent(threadId)
+  // After a reload, desktop windows still show the pane of a thread that is in no list.
+  const projectId = row?.projectId ?? submissionTarget(record)?.ownerId
+  // If other panes are open, close only the one of this thread, because the user may be writing in another.
+  const isAlone = shownPanes(view).join() === threadId
+  if (row) deleteThread(threadId)
+  else clearThreadDraftContent(threadId)
+  if (isAlone && projectId) openDraft(projectId)
   toast.warning(
     t("“{title}” didn't reach its host. You'll find its text where you start a new thread.", {
       title: row?.title ?? titleOf(record),

@@ -1,7 +1,9 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { readBridge } from '../../../runtime/bridge.ts'
 import { hostUnreachableError } from '../../../runtime/client/errors.ts'
+import { hasDesktopPreload } from '../../../runtime/hostObjects.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import {
   markHostThreadCreationFailed,
@@ -10,6 +12,7 @@ import {
 import { pendingGuiLaunches } from '../../../state/threads/pendingLaunches.ts'
 import { showThreadStatus } from '../../actions/messages/showThreadStatus.ts'
 import { probeHostThreadPresence } from '../../actions/outcomes/probeHostThreadPresence.ts'
+import { readLiveAttempts } from '../../submissions/attempts.ts'
 import { findOutWhetherArrived } from '../../submissions/findOutWhetherArrived.ts'
 import { restoreLostLaunch } from '../../submissions/restoreLostLaunch.ts'
 import { removeDeliveredSubmission } from '../../submissions/send.ts'
@@ -19,7 +22,11 @@ import {
   mayHaveReachedHost,
   submissionTarget,
 } from '../../submissions/submissionRecord.ts'
-import { listClientSubmissions, readClientSubmission } from '../../submissions/submissions.ts'
+import {
+  listClientSubmissions,
+  readClientSubmission,
+  setClientSubmissionState,
+} from '../../submissions/submissions.ts'
 import { clearStaleClientDraftWindows, isSoleClientDraftWindow } from '../../submissions/windows.ts'
 import { failAllMessages } from '../unconfirmedMessages.ts'
 import { hostAdapterFor } from '../../../remote/adapters/hostAdapterFor.ts'
@@ -38,20 +45,28 @@ export function failLostLaunches(connectionKey: string): void {
 
 /**
  * Handles threads that were being created when the page was reloaded, because this window no longer tracks
- * them. Does nothing while another window is open, which may still be creating them.
+ * them. Does nothing while another window is open that may still be creating them. Without a key, handles those
+ * of the desktop's own host.
  */
-async function giveBackForgottenLaunches(connectionKey: string): Promise<void> {
+export async function giveBackForgottenLaunches(connectionKey?: string): Promise<void> {
   await clearStaleClientDraftWindows()
-  if (!isSoleClientDraftWindow()) return
+  // Other desktop windows leave it to the main window to create threads.
+  const isDesktopMain = hasDesktopPreload() && readBridge()?.windowKind === 'main'
+  if (!isDesktopMain && !isSoleClientDraftWindow()) return
+  const isAwaited = await readLiveAttempts()
   for (const record of await listClientSubmissions()) {
     const isForgotten =
       isPendingLaunchSubmission(record) && !pendingHostThreadCreation(launchedThreadId(record))
     const isOfHost = submissionTarget(record)?.remoteServerId === connectionKey
     const hasArrived = isForgotten && isOfHost ? await findOutWhetherArrived(record) : undefined
+    if (hasArrived === undefined) continue
+    // The quick composer waits for the outcome, and then clears or restores its draft itself.
+    if (isAwaited(record))
+      await setClientSubmissionState(record.id, hasArrived ? 'accepted' : 'failed', { isCertain: true })
     // The message has arrived, so delete its stored copy now. If the thread were deleted later, the copy
     // would look like a message that never arrived.
-    if (hasArrived) await removeDeliveredSubmission(record)
-    else if (hasArrived === false) await restoreLostLaunch(record)
+    else if (hasArrived) await removeDeliveredSubmission(record)
+    else await restoreLostLaunch(record)
   }
 }
 
