@@ -1,5 +1,7 @@
 import { Bot } from 'lucide-react'
+import { agentLabel } from '../../agents/agentLabel.ts'
 import { agentAuthMissing } from '../../agents/presentationStatus.ts'
+import { getProviderManifest } from '../../agents/providerManifest.ts'
 import { AgentRequirementNotice, agentRequirementOf } from '../../composer/notices/AgentRequirementNotice.tsx'
 import { AgentSignInNotice } from '../../composer/notices/AgentSignInNotice.tsx'
 import type { Project } from '../../contracts/records/projects/project.ts'
@@ -20,7 +22,8 @@ import { HostUpdateNotice } from './HostUpdateNotice.tsx'
 type Props = { project: Project; choice: DraftSelectionState; isDetectingAgents: boolean | undefined }
 
 /** Notices above a draft's prompt: problems that prevent the start, and available updates. */
-export function DraftNotices({ project, choice: { agent, selection }, isDetectingAgents }: Props) {
+export function DraftNotices({ project, choice, isDetectingAgents }: Props) {
+  const { agent, selection, missingAgentKind } = choice
   const isPhone = useCompactLayout()
   const requirement = agentRequirementOf(agent)
   // If the project's host is unreachable, its agents are unknown, so don't report that there are none.
@@ -28,7 +31,16 @@ export function DraftNotices({ project, choice: { agent, selection }, isDetectin
   return (
     <>
       {project.remoteServerId && <HostUpdateNotice desktopId={project.remoteServerId} />}
-      {!agent && !isDetectingAgents && !isUnreachable && <NoAgentNotice project={project} />}
+      {!agent && !isDetectingAgents && !isUnreachable && (
+        <MissingAgentNotice project={project} title={t('No agent is installed on this machine.')} />
+      )}
+      {missingAgentKind && !isDetectingAgents && (
+        <MissingAgentNotice
+          project={project}
+          title={agentLabel(missingAgentKind, nameOf)}
+          detail={t('Not installed')}
+        />
+      )}
       {agent && requirement && (
         <AgentRequirementNotice
           requirement={requirement}
@@ -56,8 +68,15 @@ export function DraftNotices({ project, choice: { agent, selection }, isDetectin
   )
 }
 
-function NoAgentNotice({ project }: Pick<Props, 'project'>) {
-  const title = t('No agent is installed on this machine.')
+function nameOf(kind: string): string | undefined {
+  const manifest = getProviderManifest(kind)
+  // A profile has its agent's manifest, but not its name.
+  return manifest?.kind === kind ? t(manifest.label) : undefined
+}
+
+type MissingAgentProps = Pick<Props, 'project'> & { title: string; detail?: string }
+
+function MissingAgentNotice({ project, title, detail }: MissingAgentProps) {
   return (
     <ThreadDock ariaLabel={title}>
       <ThreadDockHeader
@@ -72,7 +91,9 @@ function NoAgentNotice({ project }: Pick<Props, 'project'>) {
             {t('Open settings')}
           </Button>
         }
-      />
+      >
+        {detail && <span className="truncate text-muted">{detail}</span>}
+      </ThreadDockHeader>
     </ThreadDock>
   )
 }

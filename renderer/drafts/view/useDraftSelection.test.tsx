@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 import { testAgent, testCapabilities } from '../../agents/testAgent.ts'
+import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import { DEFAULT_SHARED_SETTINGS } from '../../contracts/settings/sharedSettings.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { moveDraftToGroupMember } from '../../projects/groups/moveDraftToGroupMember.ts'
@@ -38,6 +39,24 @@ it('keeps the enabled tools when the user leaves the draft and returns', async (
   })
   await unmount()
   expect((await show()).result.current.launchConfig).toMatchObject({ browserMcp: true, computerUse: true })
+})
+
+it('names the selected agent if another one replaces it because it is no longer installed', async () => {
+  const [codex, gemini] = ['codex', 'gemini'].map((kind) => testAgent(kind, testCapabilities(['oak'])))
+  const project = testProject('loom')
+  const show = (...agentStatuses: AgentStatus[]) =>
+    renderHook(() => useDraftSelection({ project, agentStatuses }))
+  const { result, act, unmount } = await show(codex!, gemini!)
+  await act(() => void result.current.pickModel({ agentKind: 'gemini', model: 'oak' }))
+  expect(result.current.missingAgentKind).toBeUndefined()
+  await unmount()
+  const later = await show(codex!, { ...gemini!, installed: false })
+  expect(later.result.current).toMatchObject({
+    missingAgentKind: 'gemini',
+    selection: { agentKind: 'codex' },
+  })
+  await later.act(() => void later.result.current.pickModel({ agentKind: 'codex', model: 'oak' }))
+  expect(later.result.current.missingAgentKind).toBeUndefined()
 })
 
 it('keeps plan mode when a draft moves to another project, until the user turns it off', async () => {

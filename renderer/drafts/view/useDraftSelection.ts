@@ -100,6 +100,12 @@ export function useDraftSelection(props: AgentChoiceProps) {
       : followSavedCrew(startSelection(context, last, Boolean(own)), context, own ? [] : crews)
   const agent = chosen && agentInMode(agents, chosen)
   const selection = chosen && selectionInEffect(chosen, context)
+  const wantedKind = draftSelection ? undefined : (picked ?? own)?.agentKind
+  const isReplaced =
+    chosen !== undefined &&
+    wantedKind !== undefined &&
+    wantedKind !== chosen.agentKind &&
+    !disabledAgents.includes(wantedKind)
 
   function changeTools(change: (flags: ToolFlags) => ToolFlags): void {
     if (draftSelection) return setOwnTools(change)
@@ -182,6 +188,11 @@ export function useDraftSelection(props: AgentChoiceProps) {
     agent,
     /** The selected agent's kind, with the configuration that takes effect in the selected mode. */
     selection,
+    /**
+     * The agent that the user has selected for this draft, if it is no longer installed and `agent` replaces
+     * it.
+     */
+    missingAgentKind: isReplaced ? wantedKind : undefined,
     tools,
     worktreeMode,
 
