@@ -320,9 +320,7 @@ async function walk(
     'steer queued'() {
       const first = followUps.queue(threadId)?.items[0]
       if (!first || !threads.isLive(threadId)) return false
-      threads.steerQueued(threadId, first.id).catch((error: unknown) => {
-        if (!isNotLive(error)) throw error
-      })
+      void threads.steerQueued(threadId, first.id)
     },
     resume() {
       if (!followUps.queue(threadId)?.paused) return false

@@ -96,15 +96,20 @@ export function withFirstMessages(
     // An agent that runs in a terminal doesn't ask the host for the next message, so send all queued ones
     // now.
     for (const next of waiting) {
-      followUps.remove(thread.id, next.id)
+      followUps.forget(thread.id, next.id)
       threads.send({ ...next, threadId: thread.id })
     }
   }
 
-  const waitingFor = (threadId: string) => (followUps.queue(threadId)?.items ?? []) as WaitingInput[]
+  function waitingFor(threadId: string): WaitingInput[] {
+    const steering = followUps.steering(threadId)
+    const queued = (followUps.queue(threadId)?.items ?? []) as WaitingInput[]
+    return steering ? [steering, ...queued] : queued
+  }
 
-  /** Whether a queued message is to be sent as soon as there is an agent. */
-  const hasNext = (threadId: string) => {
+  /** Whether a waiting message is to be sent as soon as there is an agent. */
+  function hasNext(threadId: string): boolean {
+    if (followUps.steering(threadId)) return true
     const isPaused = followUps.queue(threadId)?.paused
     return waitingFor(threadId).some(({ skipsPause }) => !isPaused || skipsPause)
   }
@@ -243,6 +248,10 @@ export function withFirstMessages(
     },
     async steer(input) {
       if (!queue(input)) await threads.steer(input)
+    },
+    async steerQueued(threadId, id) {
+      if (underWay.has(threadId)) followUps.promote(threadId, id)
+      else await threads.steerQueued(threadId, id)
     },
     runTaskAction(threadId, actionId, payload) {
       const setUp = underWay.get(threadId)?.place.setUp
