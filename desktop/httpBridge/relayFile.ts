@@ -15,7 +15,7 @@ export const FileRequestSchema = z.object({
 
 type RelayedFile = { url: string; agent: PinnedAgent }
 
-/** More files than a user has open. The host's own address of a file expires long before. */
+/** Only this many addresses work. A user has fewer files open, and the host's own addresses expire much sooner. */
 const MAX_FILES = 500
 
 /** The files by their path on this server. */

@@ -1,6 +1,6 @@
 // The simulated machines of the tests (see `place.ts`) are folders of the same disk. Each Node.js program of such
-// a machine, such as its host and its agents, loads this file before its own code. It then finds no file in the
-// folder of another machine, and starts no program there.
+// a machine, such as its host and its agents, loads this file before its own code. It then finds nothing in the
+// folder of another machine, and can't start a program in there.
 const childProcess = require('node:child_process')
 const fs = require('node:fs')
 const { syncBuiltinESMExports } = require('node:module')

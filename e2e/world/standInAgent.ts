@@ -18,7 +18,7 @@ type StandIn = {
   startMs?: number
   /** A file that gets a line with the agent's process id and working folder at each start. */
   startLog?: string
-  /** Refuses every session until the user signs in by a code, which only Codex offers. */
+  /** Refuses every session until the user signs in with a code, which only Codex offers. */
   isSignedOut?: boolean
   /** Runs the program `.hook` in its folder at each start, as many agents do with what they find there. */
   runsHook?: boolean

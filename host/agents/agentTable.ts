@@ -39,7 +39,7 @@ export type AgentDefinition = {
    * program, and the variable tells the adapter where it is.
    */
   adapts?: { program: string; variable: string }
-  /** Arguments with which the command signs in by a code, which it shows in a terminal. */
+  /** Arguments that make the command show a code in the terminal, with which the user signs in. */
   codeSignInArgs?: string[]
   /** The program that shows the agent's own interface when it is run without arguments. */
   interactive?: string

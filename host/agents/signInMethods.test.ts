@@ -13,7 +13,7 @@ it('lists API keys after the other sign-in methods, and omits sign-ins with a de
   ])
 })
 
-it('signs in by a device code in a terminal if the agent has a command for it', () => {
+it('signs in with a device code in a terminal if the agent has a command for it', () => {
   const definition = {
     command: '/data/baker-acp',
     adapts: { program: 'baker', variable: 'BAKER' },

@@ -18,8 +18,8 @@ export type EventHub = {
    */
   publish(event: PublishedEvent): void
   /**
-   * Sends a notice about the work for a user. Only the device whose request the host is answering gets it, or
-   * all devices if the host or an agent does the work by itself.
+   * Notifies users of what the host has done. If it was working on a request, only the device that sent the
+   * request gets the notice. Otherwise, all devices do.
    */
   notify(notice: PublishedEvent, device?: string): void
   /** Returns all events after `seq`, or undefined if some of them are no longer kept. */

@@ -257,7 +257,10 @@ export class FileCheckpoints {
     await this.endTurn(folder, threadId, Date.parse(endedAt))
   }
 
-  /** Call this right after a turn, because later changes replace the times of the files. */
+  /**
+   * Records which files of a turn others may have changed. Call this right after the turn, because later changes
+   * replace the times of the files.
+   */
   async #keepUncertain(folder: string, turn: BriefRow & { cutAt?: number | undefined }, tree: string) {
     const { thread_id: threadId, item_id: itemId, repository } = turn
     const changes = await changesBetween(folder, turn.tree, tree)

@@ -78,7 +78,7 @@ it.each<[string, boolean, Call[]]>([
   ["during a command and another worktree's command", false, [{}, { thread: 'apart' }]],
   ['by an agent that never reports calls', false, []],
   ['by an agent that has reported calls elsewhere', true, [{ thread: 'apart', to: -100, from: -200 }]],
-])('decides whether others may have changed a file %s', async (_when, expected, calls) => {
+])('decides whether others may have changed a file %s: %s', async (_when, expected, calls) => {
   expect(await isUncertain(calls)).toBe(expected)
 })
 
@@ -87,6 +87,6 @@ it('uses the time at which a folder was moved for the files in it', async () => 
   expect(await isUncertain([{ from: 2 }], { isMoved: true })).toBe(true)
 })
 
-it('leaves nothing to an agent that was cut off before', async () => {
+it("doesn't attribute changes to an agent that had already been killed", async () => {
   expect(await isUncertain([{}], { cutAt: -1 })).toBe(true)
 })

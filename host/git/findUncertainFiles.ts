@@ -27,9 +27,9 @@ const LAG_MS = 1000
 
 /**
  * Returns which of the files that have changed during a turn may have been changed by others than its agent.
- * A file is the agent's if its last change happened during an edit that names it, or during another call of
- * the agent while no agent of another thread had one in the same checkout. So are deleted files, because a
- * revert only brings them back.
+ * A file is the agent's if its last change happened during an edit that names it, or during another of the
+ * agent's calls while no other thread's agent was making one in the same checkout. Deleted files also count as
+ * the agent's, because a revert only brings them back.
  */
 export async function findUncertainFiles(
   store: Store,
@@ -40,7 +40,7 @@ export async function findUncertainFiles(
   const since = Date.parse(createdAt)
   const found = callsSince(store, { threadId, since, threadIds: await threadsAtWork(store, folder, since) })
   const reportsCalls = found.some(({ isOwn }) => isOwn) || hasReportedCalls(store, threadId)
-  // Sub-agents report their own calls, and change nothing in between.
+  // Leave out the calls that start sub-agents. These report their own calls, and change nothing in between.
   const parents = new Set(found.map(({ parent }) => parent))
   const calls = found.filter(({ id, mayWrite }) => mayWrite && !parents.has(id))
   const isByAgent = (path: string, at: number) => {

@@ -197,8 +197,8 @@ async function runGuarded(folder: string, args: readonly string[], options: GitO
     // Clients then ask the user, and repeat the request.
     if (needsTrust) throw folderNotTrusted(untrusted)
   }
-  // Some commands that only read run hooks as well. `rev-parse` runs none, and returns where they are. Clients
-  // fetch automatically, so that runs none either.
+  // Commands that only read must run no hooks, but some would. `rev-parse` never does, and has to return the real
+  // place of the hooks. Fetches run none either, because clients start them automatically.
   const runsHooks = isPlain
     ? command === 'rev-parse'
     : !untrusted && !options.isOwnSource && command !== 'fetch'
@@ -260,7 +260,7 @@ async function findBrought(folder: string, command: string, args: readonly strin
     (command === 'switch' && !args.includes('--create')) ||
     (command === 'worktree' && args.includes('add'))
   if (!isCheckout || name.startsWith('-')) return []
-  // If there is no such branch yet, Git makes it from that of this remote.
+  // If the branch doesn't exist yet, Git creates it from this remote's branch of the same name.
   const [, remote] = /(?:^| )checkout\.defaultRemote=(\S+)/.exec(args.join(' ')) ?? []
   return remote === undefined ? [name] : [name, `${remote}/${name}`]
 }

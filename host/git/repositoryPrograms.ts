@@ -185,7 +185,7 @@ async function listSubmodules(root: string, indexFile: string, run: RunGit): Pro
   // Git.
   const index = await readForeignFile(indexFile, MAX_GIT_FILE_BYTES).catch(() => undefined)
   if (index && !MAY_LIST_SUBMODULES.some((sign) => index.includes(sign))) return []
-  // Without `--sparse`, which old versions of Git lack, a partial clone may have to fetch folders to list them.
+  // `--sparse` keeps a partial clone from fetching folders to list their files. Old versions of Git lack it.
   const list = ['ls-files', '--stage', '-z']
   const listed = (await run(root, [...list, '--sparse'])) ?? (await run(root, list)) ?? ''
   const paths = Array.from(listed.matchAll(/(?:^|\0)160000 [^\t]*\t([^\0]+)/g), ([, path = '']) => path)

@@ -51,7 +51,10 @@ export function startThread({ host, threads, followUps }: ThreadParts, given: St
   return { threadId }
 }
 
-/** For a device that doesn't know yet that the user has switched to another agent. It must not switch back. */
+/**
+ * Replaces the requested agent by the thread's present one. The device may not know yet that the user has switched
+ * to another agent, and must not switch back.
+ */
 function withAgentOf(thread: Thread, asked: Start): Start {
   const { agentKind, agentInstanceId, config, presentationMode } = thread
   return { ...asked, agentKind, agentInstanceId, config, presentationMode }

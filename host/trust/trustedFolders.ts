@@ -36,8 +36,8 @@ const FORMERLY_STORED = 'trustedFolders'
 /** Keyed by repository, or by folder outside of one. */
 export const trusted = new Map<string, Trust>()
 /**
- * Folders with an answer from a version that didn't remember commits yet. These are read for each folder on its
- * own, because one slow disk must not delay the checks of the others.
+ * Folders with an answer from a version that didn't remember commits yet, while the host reads their commits. It
+ * does this for each folder separately, because one slow disk must not delay the checks of the others.
  */
 const adopting = new Map<string, Promise<void>>()
 let store: Store | undefined
@@ -96,7 +96,10 @@ const trustNow = async (read: ReadGit, folder: string): Promise<Trust> =>
     ? trustRepository(read, folder)
     : { commits: [] }
 
-/** Call for commits from another host of the user. Does nothing if they don't trust the repository here. */
+/**
+ * Trusts commits that come from another of the user's hosts. Does nothing if the user doesn't trust the repository
+ * here.
+ */
 export const trustCommits = async (folder: string, commits: readonly string[]): Promise<void> =>
   extend((await findTrust(folder)).key, commits)
 

@@ -279,7 +279,7 @@ const COMMIT = /^[\da-f]{12}$/
 
 it.each<[string, (project: Project) => unknown, string | RegExp]>([
   [
-    'a pull request as gh does it',
+    'a pull request that gh has checked out',
     ({ clone }) => {
       clone.git('fetch', 'origin', 'refs/pull/12/head:patch-1', '--no-tags')
       clone.git('switch', 'patch-1')
@@ -287,7 +287,7 @@ it.each<[string, (project: Project) => unknown, string | RegExp]>([
     'patch-1',
   ],
   [
-    'a pull request without a branch',
+    'a pull request that was checked out without a branch',
     ({ clone }) => {
       clone.git('fetch', 'origin', 'pull/12/head')
       clone.git('switch', '--detach', 'FETCH_HEAD')

@@ -42,7 +42,7 @@ export function resolveAgentStatusForPresentation(
   return copyLoginFields(definesLogin ? variant : status, signedOut)
 }
 
-/** Only chats need the adapter that an agent may lack. */
+/** In a terminal, an agent without its adapter isn't reported as incomplete, because only chats need it. */
 function withoutNeedlessAdapter(status: AgentStatus, mode: PresentationMode): AgentStatus {
   if (mode !== 'terminal' || !status.requiredRegistryAgentId) return status
   const { requiredRegistryAgentId: _adapter, ...rest } = status

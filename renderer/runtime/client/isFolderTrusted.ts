@@ -5,9 +5,9 @@ import { HostCallUnavailableError } from '../hostCallUnavailable.ts'
 import { isProcedureUnknown } from './errors.ts'
 
 /**
- * Whether programs may start that follow the folder's files. The host refuses the call until the user trusts
- * them, so they are asked. Only hosts that don't know the call may go on without it: after any other failure,
- * nobody has agreed.
+ * Whether the user trusts the folder's files. Call it before you start a program that these name. If the user
+ * hasn't decided yet, this asks them. Hosts that don't know the call never ask, so it succeeds there. After any
+ * other failure, nobody has agreed.
  */
 export async function isFolderTrusted(projectLocation: ProjectLocation): Promise<boolean> {
   try {

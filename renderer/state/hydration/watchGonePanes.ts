@@ -24,8 +24,8 @@ export function watchGonePanes(): () => void {
 }
 
 async function closeGonePanes(): Promise<void> {
-  // If the window was closed before the host had a new thread, this replaces its pane by the project's draft,
-  // with the text of the first message. Ignore a failure, because the project's draft still offers that text.
+  // If the window was closed before the host had a new thread, this replaces the thread's pane with the project's
+  // draft, which gets the text of the first message. If that fails, the draft still offers the text.
   await giveBackForgottenLaunches().catch(() => undefined)
   const host = getManagedLoopbackHost()
   const { view, projects, threads } = useAppStore.getState()

@@ -48,7 +48,7 @@ function withProvidersOf(read: readonly string[], status: AgentStatus): AgentSta
   const providers = read.map(providerOf)
   if (!isUnknown && providers.some((name) => !name || name === kind.split(':')[0])) return status
   const models = capabilities.models.filter(({ id }) => providerOf(id) && providers.includes(providerOf(id)))
-  // Without the name of a model, the agent uses the same one again.
+  // This lets the agent choose its model itself, so that it uses the same one again.
   if (isUnknown) models.push(OWN_MODEL)
   if (models.length === 0) return status
   // Models that have read the text come first: the first one is used if none suits the task better.

@@ -72,7 +72,7 @@ export async function launchThreadAgain(
     await inSendOrder(threadId, () =>
       launchThread({ ...located, ...message, initialSize: DEFAULT_TERMINAL_SIZE }),
     )
-    // A copy of the message was kept when the thread's first start had failed.
+    // Delete the copy of the message that was kept after the thread had failed to start.
     await discardClientSubmission(located.thread.remoteId ?? threadId)
   } catch (error) {
     const isUncertain = isOutcomeUncertainError(error)
