@@ -218,10 +218,10 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
 
   function find(kind: string, config?: Partial<ThreadConfig>): AgentDefinition | undefined {
     const located = locate(kind, config)
-    return located?.state === 'ready' ? withSecrets(located.runnable) : undefined
+    return located?.state === 'ready' ? ifSecretsReadable(located.runnable) : undefined
   }
 
-  const withSecrets = (definition: AgentDefinition) =>
+  const ifSecretsReadable = (definition: AgentDefinition) =>
     lacksSecrets(definition) ? undefined : { ...definition, signIns }
 
   /**
@@ -266,7 +266,8 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     require: (kind, config) => find(kind, config) ?? refuseMissing(kind),
     requireForTerminal(kind) {
       const located = locate(kind)
-      const definition = located && located.state !== 'absent' ? withSecrets(located.runnable) : undefined
+      const definition =
+        located && located.state !== 'absent' ? ifSecretsReadable(located.runnable) : undefined
       return definition ?? refuseMissing(kind)
     },
     isOutdated: () =>
