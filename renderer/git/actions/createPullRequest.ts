@@ -126,9 +126,9 @@ async function submit(
 }
 
 const showNotCreated = (error: unknown): void =>
-  showWritingFailure(error, t('No title and description could be written.'))
+  showWritingFailure(error, t("The title and description couldn't be written."))
 
-/** Without a written title, the user's own text and the name of the branch will do. */
+/** If no agent could write a title, the pull request gets the user's own text and the name of the branch. */
 function ignoreNothingWritten(error: unknown): undefined {
   if (!(error instanceof NothingWritten)) throw error
 }
