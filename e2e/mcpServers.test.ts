@@ -4,6 +4,7 @@ import { expect } from 'vitest'
 import { startSignInServer } from '../host/testing/startSignInServer.ts'
 import { journey } from './harness/journey.ts'
 import { addMcpServer, DOUGH, EVERYTHING, mcpServer, openMcpServers, program } from './steps/mcpServers.ts'
+import { installOpener, lastOpened } from './world/systemOpener.ts'
 import { scripted } from './world/world.ts'
 
 journey(
@@ -53,12 +54,7 @@ journey(
 
 journey(
   'signs in to an MCP server in the browser, and signs out again',
-  {
-    on: ['browser', 'desktop'],
-    // The desktop opens pages in the system's browser. This fake one stores their address.
-    prepare: ({ bin }) =>
-      writeFile(join(bin, 'xdg-open'), `#!/bin/sh\necho "$1" > '${bin}/opened'\n`, { mode: 0o755 }),
-  },
+  { on: ['browser', 'desktop'], prepare: installOpener },
   async (app) => {
     const { page, press, world, windowKind } = app
     const service = await startSignInServer()
@@ -70,13 +66,13 @@ journey(
       if (windowKind !== 'desktop') await press(row.getByRole('button', { name: 'Check guarded' }))
       await press(row.getByRole('button', { name: 'Sign in' }))
       if (windowKind === 'desktop') {
-        const opened = async () => readFile(join(world.bin, 'opened'), 'utf8').catch(() => '')
+        const opened = () => lastOpened(world)
         await expect.poll(opened).toContain('/authorize')
-        const firstPage = await opened()
+        const firstPage = opened()
         // The user must be able to open the sign-in page again after closing it.
         await press(row.getByRole('button', { name: 'Sign in' }))
         await expect.poll(opened).not.toBe(firstPage)
-        await fetch((await opened()).trim())
+        await fetch(opened())
         await page.getByText('Signed in to guarded.').waitFor()
       } else {
         const link = page.getByRole('link', { name: 'Open the sign-in page' })

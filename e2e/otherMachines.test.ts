@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
 import type { App } from './harness/withApp.ts'
@@ -7,6 +7,7 @@ import { chooseFile, openThreadTool } from './steps/files.ts'
 import { pairWithHost } from './steps/hosts.ts'
 import { dropOn } from './steps/panes.ts'
 import { installStandInAgent } from './world/standInAgent.ts'
+import { installOpener, lastOpened } from './world/systemOpener.ts'
 
 /** Pairs with another machine that has the project `loft`, which this one doesn't have. */
 async function pairWithLoft(app: App) {
@@ -66,22 +67,14 @@ journey(
 
 journey(
   'opens an attached PDF before it is sent to another machine, and from there',
-  {
-    on: ['desktop'],
-    // The desktop opens such files in other programs. This fake one stores their address.
-    prepare: ({ bin }) =>
-      writeFileSync(join(bin, 'xdg-open'), `#!/bin/sh\necho "$1" > '${bin}/opened'\n`, { mode: 0o755 }),
-  },
+  { on: ['desktop'], prepare: installOpener },
   async (app) => {
     const { page, press, world: here } = app
     const { world, projectId } = await pairWithLoft(app)
     await app.openThread(await world.addThread({ title: 'Under the roof', prompt: 'Hello', projectId }))
     const offer = join(here.home, 'offer.pdf')
     writeFileSync(offer, '%PDF-1.4')
-    const opened = () => {
-      const log = join(here.bin, 'opened')
-      return existsSync(log) ? readFileSync(log, 'utf8').trim() : ''
-    }
+    const opened = () => lastOpened(here)
     await press(page.getByRole('button', { name: 'Add to the message' }))
     await chooseFile(app, offer, () => press(page.getByText('Attach files')))
     await press(page.getByText('offer.pdf'))

@@ -7,6 +7,7 @@ import { chooseFile } from './steps/files.ts'
 import { pairWithHost } from './steps/hosts.ts'
 import { openSettingsPage } from './steps/remoteAccess.ts'
 import { startSite } from './world/startSite.ts'
+import { installOpener, lastOpened } from './world/systemOpener.ts'
 import { scripted } from './world/world.ts'
 
 journey(
@@ -61,12 +62,7 @@ journey(
 
 journey(
   'uploads files and picked elements to an agent on another machine, and downloads its files',
-  {
-    on: ['desktop'],
-    // The desktop downloads files in the system's browser. This fake one stores their address.
-    prepare: ({ bin }) =>
-      writeFileSync(join(bin, 'xdg-open'), `#!/bin/sh\necho "$1" > '${bin}/opened'\n`, { mode: 0o755 }),
-  },
+  { on: ['desktop'], prepare: installOpener },
   async (app) => {
     const { page, press, world } = app
     const other = await app.startOtherHost()
@@ -105,10 +101,9 @@ journey(
     expect(readFileSync(files[0]!, 'utf8')).toBe('Oat')
 
     await press(page.getByRole('button', { name: 'price list' }))
-    const opened = join(world.bin, 'opened')
-    await expect.poll(() => existsSync(opened) && readFileSync(opened, 'utf8')).toContain('http')
+    await expect.poll(() => lastOpened(world)).toContain('http')
     // A browser would refuse the host's own address because of the certificate, as this request does.
-    expect(await (await fetch(readFileSync(opened, 'utf8').trim())).text()).toBe('Rye')
+    expect(await (await fetch(lastOpened(world))).text()).toBe('Rye')
   },
 )
 
