@@ -29,7 +29,7 @@ it('relays parts of a file, but only from the host with the expected certificate
     'bytes 2-4/9',
     'cde',
   ])
-  // The file may be a page. It must not act as one of this machine.
+  // The file may be a page, which must not get the rights of this machine's own pages.
   expect(part.headers.get('content-security-policy')).toBe('sandbox')
   expect(part.headers.has('set-cookie')).toBe(false)
   expect(asked).toEqual([{ url: '/media?ticket=1', range: 'bytes=2-4', cookie: undefined }])

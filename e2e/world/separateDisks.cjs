@@ -7,8 +7,8 @@ const { syncBuiltinESMExports } = require('node:module')
 const os = require('node:os')
 
 /**
- * `folder` is this machine's, `folders` is the beginning of the paths of all of them. Without a `hostname`, the
- * machine has the real one.
+ * `folder` is the folder of this machine, and the paths of all machines begin with `folders`. Without a `hostname`,
+ * the machine has the real one.
  */
 module.exports = function separateDisks({ folder, folders, hostname }) {
   const escaped = (text) => text.replaceAll(/[\\^$.*+?()[\]{}|]/g, String.raw`\$&`)

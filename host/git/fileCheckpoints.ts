@@ -520,7 +520,7 @@ export class FileCheckpoints {
         else own.add(path)
       }
       for (const path of own) byAgent.add(path)
-      // Nothing is recorded yet while the turn is running.
+      // While the turn is running, these files aren't recorded yet.
       const later = this.#find(threadId, 'later', message.item_id)
       const found = end
         ? later && asSnapshot(later).leftOut

@@ -217,7 +217,7 @@ it.each<[string, (clone: TestFolder) => Promise<unknown>]>([
   expect(clone.read('hooks/pre-commit')).toBe(undefined)
 })
 
-it("runs no hooks from a contributor's branch that has the same name as one of the project", async () => {
+it("runs no hooks from a contributor's branch that has the same name as one of the project's own", async () => {
   const { clone, ran } = await cloneWithForeignHooks()
   const switched = { branch: 'fix', remote: 'mallory', createNew: false }
   await call('gitSwitchBranch', { projectLocation: clone.location, ...switched })

@@ -12,7 +12,7 @@ import { readBranchNote } from './worktreeOwner.ts'
  */
 const MARK = 'quorvane'
 
-/** Notes that the host has created this worktree. */
+/** Marks a worktree as created by the host. */
 export async function markOwnWorktree(root: string): Promise<void> {
   await writeFile(join((await requireRepository(root)).gitDir, MARK), '')
 }

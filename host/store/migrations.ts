@@ -234,7 +234,7 @@ export const migrations: readonly string[] = [
   // Sharing memories used to be on by default. If the memory is off, the user hasn't decided to share it.
   `UPDATE host SET value = json_set(value, '$.memory.syncEnabled', json('false'))
    WHERE name = 'settings' AND json_valid(value) AND NOT value ->> '$.memory.enabled'`,
-  // Used to create an index on `items`, which took seconds in a large database.
+  // Empty now. It created an index on `items`, which took seconds in a large database.
   '',
   // When each tool call has ended. Infinite while the call isn't complete.
   `

@@ -171,7 +171,7 @@ describe('a worktree that several projects can share', () => {
   })
 })
 
-it('deletes only worktrees that the host has created together with their threads', async () => {
+it('deletes a worktree together with its threads only if the host has created it', async () => {
   const { folder, projectId } = await projectWith({})
   const worktreeRoot = testFolder().path
   const addWorktree = async (branch: string) => {

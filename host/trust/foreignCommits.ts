@@ -23,7 +23,7 @@ export const withCommits = (trust: Trust, added: readonly string[]): Trust => ({
   commits: [...new Set([...added, ...trust.commits])].slice(0, MAX_COMMITS),
 })
 
-/** Whether a commit is covered, and won't be dropped soon because of newer ones. */
+/** Whether the user's trust covers a commit. False if newer ones will soon replace the commit in the list. */
 export const isCovered = (trust: Trust, commit: string): boolean =>
   trust.commits.slice(0, MAX_COMMITS / 2).includes(commit)
 
@@ -198,7 +198,7 @@ async function readMainBranch(folder: string, remote = ''): Promise<string | und
   return head.trim().split(`refs/remotes/${remote}/`)[1]
 }
 
-/** Returns the same for each way to write an address. */
+/** Returns the same text for all ways to write an address. */
 const addressOf = (url: string) => repositoryKeyOf(url) ?? url.replace(/(\.git)?\/*$/, '')
 
 /**

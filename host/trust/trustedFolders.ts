@@ -90,7 +90,7 @@ export async function trustFolder(read: ReadGit, folder: string, branch?: string
   else remember(key, await trustNow(read, folder))
 }
 
-/** Doesn't call Git outside of a repository, because people also work without it. */
+/** Returns what the user trusts by trusting a folder now. Outside of a repository, this works without Git. */
 const trustNow = async (read: ReadGit, folder: string): Promise<Trust> =>
   (await checkFolder(folder)) === 'there' && (await findRepository(folder))
     ? trustRepository(read, folder)

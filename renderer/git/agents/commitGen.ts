@@ -31,7 +31,7 @@ type WritingRequest = CommitGenSettings & {
   language?: string | undefined
 }
 
-/** The part of a request to the host that depends on the agent which writes the text. */
+/** The part of a request to the host that is the same for all kinds of texts. */
 type ToWriter = Pick<
   ProcedurePayload<'generateCommitMessage'>,
   'projectLocation' | 'agentKind' | 'selection' | 'language'
@@ -60,7 +60,7 @@ export type WrittenPrSummary = ProcedureResult<'generatePrSummary'> & WrittenBy
 export const generatePrSummaryWithFallback = (request: PrSummaryRequest): Promise<WrittenPrSummary> =>
   askInTurn(request, request.invoke)
 
-/** Thrown if the user lets any agent write, and all of them fail. The message has the reason of each. */
+/** Thrown if the user lets any agent write, and all of them fail. The message lists their reasons. */
 export class NothingWritten extends Error {
   override name = 'NothingWritten'
 }

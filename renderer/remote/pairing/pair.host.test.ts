@@ -184,7 +184,7 @@ it('uses https if the host requires it, and suggests accepting its certificate i
   await expect(pairServer({ endpoint: 'http://attic.lan:4801', token })).rejects.toThrow(
     /^https:\/\/attic\.lan:4801 can't be reached.*accept it/,
   )
-  // The end of a tunnel to a host that uses https.
+  // This address can be this machine's end of a tunnel to a host that uses https.
   await expect(pairServer({ endpoint: 'https://localhost:4801', token })).rejects.toThrow(/accept it/)
 })
 

@@ -59,7 +59,7 @@ function withProvidersOf(read: readonly string[], status: AgentStatus): AgentSta
 /** Whether a model that this agent has used may run on the user's own machine. */
 function mayBeLocal(model: string, { capabilities, requiredRegistryAgentId }: AgentStatus): boolean {
   if (!isUnnamed(model)) return !isOfCompany(model)
-  // Claude and Codex are known before their adapter is installed: their profiles tell whether a model is local.
+  // Claude and Codex are known before their adapter is installed: their profiles say whether a model is local.
   if (requiredRegistryAgentId) return false
   // The agent has chosen the model itself. Before it is set up, or if it never names its models, it could be
   // any.

@@ -44,7 +44,7 @@ export async function runWorktreeSetupShell(
 ): Promise<void> {
   if (scriptCommands(script).length === 0) return
   const projectLocation = locationAtPath(project.location, worktreePath)
-  // The script follows the worktree's files, which may be a contributor's.
+  // The script may run code from the worktree's files, which may be a contributor's.
   if (!(await isFolderTrusted(projectLocation))) return
   const { id: shellId } = useShellTabStore.getState().addTab(project.id, t('Setup'), worktreePath)
   if (openTerminalPanel) showSetupTab(project.id, worktreePath, shellId)
