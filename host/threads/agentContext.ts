@@ -32,13 +32,17 @@ export function createAgentContext(
   { id, projectId }: Thread,
   { providerSwitch }: LaunchInput,
 ): AgentContext {
-  // The message itself contains the earlier conversation with this strategy, so don't add a transcript.
-  const bringsContext = providerSwitch?.contextStrategy === 'context-file'
+  /** The message with which the user switched to this agent. It contains the conversation up to then. */
+  const handoffItemId =
+    providerSwitch?.contextStrategy === 'context-file' ? messages.waitingItemId(id) : undefined
+  // If the agent never read that message, or the user has sent others since then, it needs the transcript.
+  const bringsContext = () =>
+    handoffItemId !== undefined && histories.items.latestOf(id, 'user_message')?.item.id === handoffItemId
   return {
     withheld: histories.states.read(id).withheld,
     keepWithheld: (texts) =>
       writeIfRoom(() => histories.states.write(id, { withheld: texts.length > 0 ? [...texts] : undefined })),
-    transcript: () => (bringsContext ? '' : transcriptOf(histories, id, messages.waitingItemId(id))),
+    transcript: () => (bringsContext() ? '' : transcriptOf(histories, id, messages.waitingItemId(id))),
     readThread: (threadId) => (threadId === id ? '' : transcriptOf(histories, threadId)),
     memories: () => (host.settings.read().memory.enabled ? memories.entries(projectId) : []),
     takeAppContext: () => host.mcp.apps.takeContext(id),

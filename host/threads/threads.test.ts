@@ -247,6 +247,23 @@ describe('a turn', () => {
     expect(runtimeItems.findIndex(({ id }) => id === 'model')).toBe(2)
   })
 
+  it('tells a new agent the conversation if it had to sign in before it read the message of the switch', async () => {
+    const thread = await startThread(script({ say: 'Hello' }))
+    await thread.until('finished')
+    await host.client.post('/api/threads/start', {
+      threadId: thread.threadId,
+      projectLocation: { kind: 'posix', path: folder },
+      agentKind: PRACTICE_AGENT_KIND,
+      config,
+      prompt: script({ signIn: true }),
+      providerSwitch: { fromAgentKind: 'other', handoffItemId: 'agent', contextStrategy: 'context-file' },
+    })
+    await thread.until('error')
+    await thread.post('send', { prompt: script({ echo: true }), config })
+    await thread.until('finished')
+    expect((await thread.lines()).at(-1)).toMatch(/"say":"Hello".*signIn/s)
+  })
+
   it("doesn't return to the former agent for a device that missed the switch", async () => {
     const thread = await startThread(script({ say: 'Hello' }))
     await thread.until('finished')
