@@ -1,4 +1,4 @@
-import { chmodSync, rmSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, renameSync, rmSync, symlinkSync, unlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
@@ -327,6 +327,11 @@ describe('staging and reverting', () => {
       expect(folder.read('in/new')).toBeUndefined()
       expect(folder.git('status', '--porcelain')).toBe('')
     }
+    // Git takes this for a renamed file.
+    renameSync(join(folder.path, 'a'), join(folder.path, 'b'))
+    folder.git('add', '--intent-to-add', 'b')
+    await call('gitRevertAll', { projectLocation, shown: ['a', 'b'] })
+    expect(folder.git('status', '--porcelain')).toBe('')
   })
 
   it('commits new files outside a sparse checkout, and deletes no others there', async () => {

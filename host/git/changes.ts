@@ -132,7 +132,8 @@ export async function revertAll(folder: string, shown?: readonly string[]): Prom
  * files, but `git restore` would empty them.
  */
 export async function forgetAnnounced(folder: string, path: string): Promise<string[]> {
-  const args = [LITERAL, 'diff', '--name-only', '--relative', '--diff-filter=A', '-z', '--', path]
+  const how = ['--name-only', '--no-renames', '--relative', '--diff-filter=A', '-z']
+  const args = [LITERAL, 'diff', ...how, '--', path]
   const announced = (await git(folder, args)).split('\0').filter(Boolean)
   if (announced.length > 0) await reset(folder, announced)
   return announced
