@@ -48,7 +48,12 @@ export function ProjectRemoteStatusIcon({ info, ...look }: StatusIconProps) {
   return info.isRemote ? <RemoteServerIcon status={shownStatus(info)} {...look} /> : null
 }
 
-const CHIP_NAME_CLASS = { xs: 'max-w-16 text-xs', sm: 'max-w-24 text-xs', md: 'max-w-40 text-sm' }
+const CHIP_NAME_CLASS = {
+  xs: 'max-w-16 text-xs',
+  sm: 'max-w-24 text-xs',
+  /** As wide as there is room. Names often differ only at their end, and touch screens show no tooltip. */
+  full: 'text-xs',
+}
 
 export function RemoteServerChip({
   info,
@@ -61,7 +66,9 @@ export function RemoteServerChip({
   return (
     <span className="inline-flex min-w-0 items-center gap-1 text-muted">
       <ProjectRemoteStatusIcon info={info} className="size-3.5" />
-      <span className={`truncate ${CHIP_NAME_CLASS[size]}`}>{info.serverName}</span>
+      <span title={info.serverName} className={`truncate ${CHIP_NAME_CLASS[size]}`}>
+        {info.serverName}
+      </span>
     </span>
   )
 }

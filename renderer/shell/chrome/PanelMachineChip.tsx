@@ -9,7 +9,7 @@ import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
  * Names the machine of a panel's folder, unless that is this one. A project may be on several machines, under
  * the same name.
  */
-export function PanelMachineChip({ tab }: { tab: RightPanelTab }) {
+export function PanelMachineChip({ tab, size = 'xs' }: { tab: RightPanelTab; size?: 'xs' | 'full' }) {
   const reviewedId = usePanelStore((state) => state.gitReviewContext?.projectId)
   const browsedId = usePanelStore((state) => state.filesPanelContext?.projectId)
   const terminalId = useShellTabStore((state) => (state.source === 'project' ? state.activeProjectId : null))
@@ -18,5 +18,5 @@ export function PanelMachineChip({ tab }: { tab: RightPanelTab }) {
     files: browsedId,
     terminal: terminalId,
   }
-  return <RemoteServerChip info={useProjectRemoteInfo(useProject(shown[tab]))} size="xs" />
+  return <RemoteServerChip info={useProjectRemoteInfo(useProject(shown[tab]))} size={size} />
 }

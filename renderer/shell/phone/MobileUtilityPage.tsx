@@ -12,6 +12,7 @@ import { useRemoteServersStore } from '../../remote/servers/store.ts'
 import { isPullRequestsOverlayOpen } from '../../state/panels/overlays.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { UsagePanel } from '../../usage/UsagePanel.tsx'
+import { PanelMachineChip } from '../chrome/PanelMachineChip.tsx'
 import { MobileMachineToolbar } from './MobileMachineToolbar.tsx'
 import { NotesPage } from './NotesPage.tsx'
 import { MobilePageHeaderActions } from './pageSlots.tsx'
@@ -71,9 +72,16 @@ function HostPage({ children }: { children: ReactNode }) {
 
 function TerminalPage() {
   return (
-    <Suspense fallback={<ScreenLoader />}>
-      <DeferredDevTerminalPanel hideHeader positionOverride="mobile" onEmpty={closePage} />
-    </Suspense>
+    <>
+      <MobilePageHeaderActions>
+        <span className="flex max-w-56 pe-2 empty:hidden">
+          <PanelMachineChip tab="terminal" size="full" />
+        </span>
+      </MobilePageHeaderActions>
+      <Suspense fallback={<ScreenLoader />}>
+        <DeferredDevTerminalPanel hideHeader positionOverride="mobile" onEmpty={closePage} />
+      </Suspense>
+    </>
   )
 }
 

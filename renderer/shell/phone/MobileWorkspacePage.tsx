@@ -98,7 +98,7 @@ function FolderName({
   return (
     <div className="flex items-center gap-2 text-xs text-muted">
       <span className="truncate">{[projectLabel(project), branch].filter(Boolean).join(' · ')}</span>
-      <RemoteServerChip info={useProjectRemoteInfo(project)} />
+      <RemoteServerChip info={useProjectRemoteInfo(project)} size="full" />
     </div>
   )
 }

@@ -45,7 +45,7 @@ function TopBar({ thread, project }: { thread: Thread; project: Project }) {
             </h1>
             <div className="flex min-w-0 items-center gap-1.5 text-xs text-muted">
               <span className="truncate">{projectLabel(project)}</span>
-              <RemoteServerChip info={remote} />
+              <RemoteServerChip info={remote} size="full" />
             </div>
           </>
         )}

@@ -164,7 +164,7 @@ function ScopeHeader({ label }: { label: string | undefined }) {
       </div>
       {/* Beside the label, there would be no room for either. */}
       <div className="flex shrink-0 px-3 pb-1 empty:hidden">
-        <PanelMachineChip tab="terminal" />
+        <PanelMachineChip tab="terminal" size="full" />
       </div>
     </>
   )
