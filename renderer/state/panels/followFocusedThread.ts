@@ -29,13 +29,8 @@ export function syncRightPanelToFocusedThread(tab: RightPanelTab): void {
     if (shownId !== null && shownId !== thread.id) panels.setDeviceWorkspaceThreadId(thread.id)
     return
   }
-  const isHome = isHomeProjectId(thread.projectId)
-  if (tab === 'terminal') {
-    const terminal = useShellTabStore.getState()
-    const follows = !isHome || isOnOtherMachine(terminal.activeProjectId, thread.projectId)
-    if (terminal.isOpen && terminal.source === 'project' && follows) scopeTerminal(terminal, thread)
-  }
-  if (isHome) return
+  if (tab === 'terminal') switchTerminalTo(thread)
+  if (isHomeProjectId(thread.projectId)) return
   const shows = (context: object | null) => context !== null || isFolderThere(thread)
   if (tab === 'git' && panels.gitReviewAsPanel && shows(panels.gitReviewContext))
     showGitReviewPanelFor(thread)
@@ -49,17 +44,16 @@ export function syncRightPanelToFocusedThread(tab: RightPanelTab): void {
  */
 function leaveOtherProjects(tab: RightPanelTab): void {
   const projectId = selectFocusedProjectId(useAppStore.getState())
-  if (!projectId || isHomeProjectId(projectId)) return
+  if (!projectId) return
+  const folder = { projectId }
+  if (tab === 'terminal' && useShellTabStore.getState().activeProjectId !== projectId)
+    switchTerminalTo(folder)
+  if (isHomeProjectId(projectId)) return
   const panels = usePanelStore.getState()
   const isElsewhere = (shown: { projectId: string } | null) => shown !== null && shown.projectId !== projectId
-  const folder = { projectId }
   if (tab === 'git' && panels.gitReviewAsPanel && isElsewhere(panels.gitReviewContext))
     showGitReviewPanelFor(folder)
   if (tab === 'files' && isElsewhere(panels.filesPanelContext)) switchFilesPanelTo(folder)
-  const terminal = useShellTabStore.getState()
-  if (tab === 'terminal' && terminal.isOpen && terminal.source === 'project') {
-    if (terminal.activeProjectId !== projectId) scopeTerminal(terminal, folder)
-  }
 }
 
 /**
@@ -181,6 +175,14 @@ function hasTerminalIn(
   const isHere = (tab: ShellTabs['tabs'][number]) =>
     tab.projectId === projectId && (tab.worktreePath ?? '') === (worktreePath ?? '')
   return isOpen && source !== 'global' && tabs.some(isHere)
+}
+
+/** Threads without a project leave the terminals as they are, unless those are on another machine. */
+function switchTerminalTo(folder: ThreadFolder): void {
+  const terminal = useShellTabStore.getState()
+  const follows =
+    !isHomeProjectId(folder.projectId) || isOnOtherMachine(terminal.activeProjectId, folder.projectId)
+  if (terminal.isOpen && terminal.source === 'project' && follows) scopeTerminal(terminal, folder)
 }
 
 function scopeTerminal(terminal: ShellTabs, { projectId, worktreePath }: ThreadFolder): void {

@@ -1,6 +1,7 @@
 import { useShallow } from 'zustand/shallow'
 import { beforeEach, expect, it } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
+import { HOME_PROJECT_ID } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import type { RuntimeItem } from '../conversation/items/types.ts'
 import { useAppStore } from '../app/store.ts'
@@ -243,6 +244,28 @@ it('hides an opened terminal of another machine beside a thread or draft of this
     useAppStore.setState({ view: { kind: 'thread', panes: ['a'] } })
   })
   expect(isShown()).toBe(true)
+})
+
+it.each([
+  ['thread', { kind: 'thread', panes: ['h'] }],
+  ['draft', { kind: 'draft', projectId: HOME_PROJECT_ID }],
+])('leaves the terminals of another machine beside a %s without a project', (_what, view) => {
+  useAppStore.setState({
+    projects: [
+      testProject(HOME_PROJECT_ID),
+      testProject('p1'),
+      testProject('far', { remoteServerId: 'attic' }),
+    ],
+    threads: [testThread('h', { projectId: HOME_PROJECT_ID })],
+    view: view as never,
+    focusedPaneId: 'h',
+  })
+  terminal.setState({ isOpen: true, activeProjectId: 'p1' })
+  syncRightPanelToFocusedThread('terminal')
+  expect(scopes).toEqual([])
+  terminal.setState({ activeProjectId: 'far' })
+  syncRightPanelToFocusedThread('terminal')
+  expect(scopes).toEqual([[HOME_PROJECT_ID, null]])
 })
 
 it('leaves the files of another machine even if the editor has unsaved text, which it keeps', () => {
