@@ -1,4 +1,5 @@
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import { isModelBeforeSetup } from '../../renderer/contracts/records/agents/capabilities.ts'
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import { isHomeProjectId } from '../../renderer/contracts/records/projects/project.ts'
 import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
@@ -174,14 +175,20 @@ export class LiveThread {
 
   /** Takes the next message from the queue. Returns undefined if the agent has to start anew for it. */
   #takeNext(): LaunchInput | undefined {
-    const { followUps, feed, histories, messages, host } = this.#parts
+    const { followUps, feed, histories, messages, agents, host } = this.#parts
     // If no message is waiting, return without writing to the database, which would fail on a full disk.
     if (!followUps.queue(this.#id) && !followUps.steering(this.#id)) return undefined
     return messages.inOneWrite(() => {
-      const next = followUps.next(this.#id)
-      if (!next) return undefined
+      const waiting = followUps.next(this.#id)
+      if (!waiting) return undefined
+      const row = this.#row
+      const agent = agents.report().windows.find(({ kind }) => kind === row?.agentKind)
+      const models = agent?.capabilities.models
+      // Before the agent is set up, the client doesn't know its models, so use the one that the agent has chosen.
+      const next =
+        row && isModelBeforeSetup(waiting.config.model, models) ? { ...waiting, config: row.config } : waiting
       const mustRestart = this.#mustRestartFor(next)
-      const modelSwitchItemId = switchOfWaiting(histories, this.#id, next)
+      const modelSwitchItemId = switchOfWaiting(histories, this.#id, next, models)
       messages.add(this.#id, { ...next, modelSwitchItemId })
       // Update the thread's status in the same write as the message. If the host is killed afterwards,
       // the message then shows as interrupted, not as answered.

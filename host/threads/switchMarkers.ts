@@ -1,4 +1,8 @@
 import { randomUUID } from 'node:crypto'
+import {
+  type CapabilityOption,
+  isModelBeforeSetup,
+} from '../../renderer/contracts/records/agents/capabilities.ts'
 import type { RuntimeEvent, RuntimePayload } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { Histories } from '../history/histories.ts'
 import type { SwitchedInput } from './launchInput.ts'
@@ -44,9 +48,11 @@ export function switchOfWaiting(
   { items }: Histories,
   threadId: string,
   { modelSwitchItemId, config }: SwitchedInput,
+  offered: readonly CapabilityOption[] | undefined,
 ): string | undefined {
   const before = modelSwitchItemId ? undefined : lastModel(items, threadId)
-  return before && before !== config.model ? `model-switch-${randomUUID()}` : modelSwitchItemId
+  const hasChanged = before && before !== config.model && !isModelBeforeSetup(before, offered)
+  return hasChanged ? `model-switch-${randomUUID()}` : modelSwitchItemId
 }
 
 /** The model of the latest message. Undefined after a handoff, as the new agent hasn't had a message yet. */

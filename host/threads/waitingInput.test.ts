@@ -129,6 +129,17 @@ it('marks the model switch if a queued message uses another model than the last 
   ])
 })
 
+it('runs messages from before the agent was set up with the model that the agent has chosen', async () => {
+  const unknown = { model: 'default' }
+  const thread = await driveThread(host().client, script({ wait: 500 }, { say: 'now' }), { config: unknown })
+  const { threadId } = thread
+  await host().client.call('queueThreadFollowUp', { threadId, prompt: later, config: unknown })
+  await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: later')
+  const { thread: row, runtimeItems } = await thread.history()
+  expect(row.config.model).toBe('steady')
+  expect(runtimeItems.map(({ type }) => type)).not.toContain('model_switch')
+})
+
 it('moves a sent message to the paused queue when the user stops the agent', async () => {
   const thread = await busyThread()
   await thread.send(later)

@@ -1,4 +1,5 @@
 import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
+import { OWN_MODEL } from '../contracts/records/agents/capabilities.ts'
 import { type Message, msg, t } from '../frame/text/t.ts'
 import { normalizeEffort } from './threadConfig/effortNames.ts'
 import { stripBracketOptions } from './modelVariantId.ts'
@@ -48,13 +49,13 @@ export function formatModelSelectionLabel(
 }
 
 export function resolveModelLabel(
-  agent: AgentStatus | undefined,
+  agent: Pick<AgentStatus, 'kind' | 'capabilities'> | undefined,
   model: string | undefined,
 ): string | undefined {
   if (!model) return undefined
   const models = agent?.capabilities.models ?? []
   const normalized = normalizeProviderModelId(agent?.kind ?? '', model, models)
-  return models.find(({ id }) => id === normalized)?.label ?? normalized
+  return [...models, OWN_MODEL].find(({ id }) => id === normalized)?.label ?? normalized
 }
 
 /** Derives a display name from a model's id. */

@@ -1,3 +1,4 @@
+import { resolveModelLabel } from '../modelLabels.ts'
 import { normalizeProviderModelId } from '../providerManifest.ts'
 import type { ModelMenuProps } from './modelMenuProps.ts'
 import { distinctSubLabel, buildModelPickRow, modelFamilyDisplay, splitModelLabel } from './modelPickRows.ts'
@@ -38,7 +39,7 @@ export function describeModelSelection(props: ModelMenuProps): ModelSelection {
 
   const family = modelFamilyDisplay(entry?.capabilities, model)
   const listed = entry?.capabilities.models.find(({ id }) => id === model)
-  const { name, hint } = splitModelLabel(family?.familyLabel ?? listed?.label ?? model)
+  const { name, hint } = splitModelLabel(family?.familyLabel ?? resolveModelLabel(entry, model) ?? model)
   const summary = entry && listed && (distinctSubLabel(buildModelPickRow(listed, entry.capabilities)) ?? hint)
   const providerKey = entry ? modelPickerKeyOfEntry(entry) : kind
   const modelKeys = [

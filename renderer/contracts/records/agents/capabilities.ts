@@ -28,6 +28,13 @@ export type CapabilityOption = z.infer<typeof CapabilityOptionSchema>
 /** The model of agents that offer no choice, because threads always need the name of one. */
 export const OWN_MODEL: CapabilityOption = { id: 'default', label: 'Default' }
 
+/**
+ * Whether this is the name of a model before the agent was set up. Until then, `OWN_MODEL` stands for whatever
+ * the agent chooses. Some agents later offer a real model with the same name.
+ */
+export const isModelBeforeSetup = (model: string, offered: readonly CapabilityOption[] = []): boolean =>
+  model === OWN_MODEL.id && !offered.some(({ id }) => id === model)
+
 /** Whether messages reach the running agent through its terminal or through its own server. */
 export const LiveInputModeSchema = lazy(() => z.enum(['terminal', 'server']))
 export type LiveInputMode = z.infer<typeof LiveInputModeSchema>

@@ -209,6 +209,18 @@ describe('a message to an agent', () => {
     ])
   })
 
+  it('shows no change of model if the former one is from before the agent was set up', async () => {
+    const payload = { model: 'default' }
+    useAppStore
+      .getState()
+      .hydrateThreadRuntimeItems('t1', [
+        { id: 'm', type: 'user_message', state: 'completed', payload, streams: {} },
+      ])
+    startFakeHost({ sendThreadInput: accept })
+    await sendPromptToThread('t1', 'Next')
+    expect(itemsOf('t1').map(({ type }) => type)).toEqual(['user_message', 'user_message'])
+  })
+
   it('reloads the thread from the host only if the agent was already working', async () => {
     const host = startFakeHost({ sendThreadInput: accept })
     await sendPromptToThread('t1', 'First')

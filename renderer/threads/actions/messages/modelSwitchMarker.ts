@@ -1,3 +1,5 @@
+import { getHostAgentStatusLists } from '../../../agents/statuses/hostAgentStatuses.ts'
+import { isModelBeforeSetup } from '../../../contracts/records/agents/capabilities.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { insertItem } from './insertUserMessage.ts'
@@ -5,13 +7,19 @@ import { insertItem } from './insertUserMessage.ts'
 export type ModelSwitchMarker = { itemId: string; fromModel: string; toModel: string }
 
 /** Adds a marker to the timeline if the next message goes to another model than the previous one. */
-export function insertModelSwitchMarker({ id, config }: Thread): ModelSwitchMarker | undefined {
+export function insertModelSwitchMarker(thread: Thread): ModelSwitchMarker | undefined {
+  const { id, config } = thread
   const toModel = config.model.trim()
   const fromModel = toModel && lastTurnModel(id)
-  if (!fromModel || fromModel === toModel) return undefined
+  if (!fromModel || fromModel === toModel || isModelBeforeSetup(fromModel, modelsOf(thread))) return undefined
   const itemId = `model-switch-${crypto.randomUUID()}`
   insertItem(id, itemId, 'model_switch', { fromModel, toModel, at: new Date().toISOString() })
   return { itemId, fromModel, toModel }
+}
+
+function modelsOf({ agentKind, remoteServerId }: Thread) {
+  const { windows, wsl } = getHostAgentStatusLists(remoteServerId)
+  return [...windows, ...wsl].find(({ kind }) => kind === agentKind)?.capabilities.models
 }
 
 /**
