@@ -191,7 +191,7 @@ async function cloneWithForeignHooks() {
   await call('trustFolder', { projectLocation: clone.location })
   clone.git('remote', 'add', 'mallory', fork.path)
   clone.git('fetch', '--quiet', 'mallory')
-  return { clone, ran }
+  return { clone, fork, ran }
 }
 
 it.each<[string, (clone: TestFolder) => Promise<unknown>]>([

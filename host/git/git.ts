@@ -237,11 +237,10 @@ async function findUntrustedFor(
   command: string,
   args: readonly string[],
 ): Promise<Untrusted | undefined> {
-  const untrusted = await findUntrusted(folder, readSafely)
-  if (untrusted) return untrusted
-  for (const name of await findBrought(folder, command, args)) {
-    const brought = await findUntrusted(folder, readSafely, name)
-    if (brought) return brought
+  // Begin with what the command brings: that mostly contains what is checked out, so one answer covers both.
+  for (const name of [...(await findBrought(folder, command, args)), 'HEAD']) {
+    const untrusted = await findUntrusted(folder, readSafely, name)
+    if (untrusted) return untrusted
   }
   return undefined
 }
