@@ -217,6 +217,18 @@ it.each<[string, (clone: TestFolder) => Promise<unknown>]>([
   expect(clone.read('hooks/pre-commit')).toBe(undefined)
 })
 
+it("asks only once before new commits are merged into a contributor's branch", async () => {
+  const { clone, fork } = await cloneWithForeignHooks()
+  clone.git('switch', '--quiet', '--create', 'theirs', 'mallory/fix')
+  fork.git('-c', 'user.name=a', '-c', 'user.email=a@a', 'commit', '--allow-empty', '--message=more')
+  clone.git('fetch', '--quiet', 'mallory')
+  const branch = 'mallory/fix'
+  const merge = () => runGit(clone.path, ['merge', branch])
+  await expect(merge()).rejects.toMatchObject({ details: { branch } })
+  await call('trustFolder', { projectLocation: clone.location, branch })
+  expect(await merge()).toMatchObject({ exitCode: 0 })
+})
+
 it("runs no hooks from a contributor's branch that has the same name as one of the project's own", async () => {
   const { clone, ran } = await cloneWithForeignHooks()
   const switched = { branch: 'fix', remote: 'mallory', createNew: false }
