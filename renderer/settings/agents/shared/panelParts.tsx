@@ -13,8 +13,8 @@ type SectionProps = { title: ReactNode; description?: ReactNode; actions?: React
 export function PanelSection({ title, description, actions, children }: SectionProps) {
   return (
     <section className="space-y-3">
-      <div className="flex items-center justify-between gap-4">
-        <div className="min-w-0">
+      <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2">
+        <div className="min-w-0 flex-1 basis-28">
           <h2 className="text-sm font-medium">{title}</h2>
           {description && <p className="text-xs text-muted">{description}</p>}
         </div>
