@@ -47,6 +47,15 @@ journey(
   },
 )
 
+journey("names the machine on a phone's terminal page", { on: ['phone'] }, async (app) => {
+  const { page, press } = app
+  const { world, projectId } = await pairWithLoft(app)
+  await app.openThread(await world.addThread({ title: 'Under the roof', prompt: 'Hello', projectId }))
+  await press(page.getByRole('button', { name: 'Thread actions' }))
+  await press(page.getByRole('button', { name: 'Project terminal' }))
+  await page.locator('[data-quorvane-mobile-page-header-actions]').getByText('attic').waitFor()
+})
+
 journey(
   'signs in to Codex on another machine with a code, which a terminal shows here',
   { on: ['phone', 'desktop', 'browser'] },
