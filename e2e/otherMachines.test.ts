@@ -33,6 +33,7 @@ journey(
     await dropOn(page, tab, page.getByRole('main'), spot, '.border-accent:text("Right")')
     const files = page.getByRole('region', { name: 'Files' }).filter({ has: page.getByLabel('Move Files') })
     await files.getByText('attic', { exact: true }).waitFor()
+    await files.getByText('This folder is empty.').waitFor()
     await app.openThread(app.world.threads.finished)
     await files.getByText('package.json').waitFor()
     await files.getByText('attic', { exact: true }).waitFor({ state: 'detached' })

@@ -3,7 +3,7 @@ import { type KeyboardEvent, useEffect, useMemo, useRef } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { t } from '../../frame/text/t.ts'
 import { useProjectTreeStore } from '../../state/files/useProjectTreeStore.ts'
-import { flattenProjectTree, type TreeDraft } from './flattenProjectTree.ts'
+import { flattenProjectTree, listingOf, type TreeDraft } from './flattenProjectTree.ts'
 import type { ProjectTreeActions } from './projectTreeActions.ts'
 import { ProjectTreeEntryRow, TreeDraftRow, TreeLoadingRow } from './ProjectTreeRows.tsx'
 
@@ -56,6 +56,8 @@ export function ProjectTreeList({ scroller, rowHeight, draft, canReveal, actions
     items[items.indexOf(event.target as HTMLElement) + step]?.focus()
   }
 
+  if (rows.length === 0 && listingOf(tree, ''))
+    return <p className="p-2 text-sm text-muted">{t('This folder is empty.')}</p>
   return (
     <div
       ref={list}
