@@ -2,6 +2,7 @@ import { readMcpAppDescriptor } from '../../renderer/contracts/records/extension
 import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { findToolOutputImage, toolOutputHasImage } from '../../renderer/contracts/images/refs.ts'
 import { PLAN_PROPOSAL } from '../agents/toolPayload.ts'
+import { isToolCall } from './isToolCall.ts'
 
 const LONG_TEXT = 16_000
 /**
@@ -10,20 +11,12 @@ const LONG_TEXT = 16_000
  */
 const SHORT_ARGUMENTS = 2000
 
-const DETAILED: ReadonlySet<string> = new Set([
-  'command_execution',
-  'file_change',
-  'tool_call',
-  'mcp_tool_call',
-  'dynamic_tool_call',
-])
-
 /**
  * Leaves out long results and outputs. The timeline shows them collapsed, and loads them when the user opens
  * the row.
  */
 export function deferDetails(item: HostRuntimeItem): HostRuntimeItem {
-  if (!DETAILED.has(item.type) || item.state !== 'completed') return item
+  if (!isToolCall(item.type) || item.state !== 'completed') return item
   const { command_output, file_change_output, ...streams } = item.streams
   const { result, args, changes, ...payload } = item.payload
   const length =

@@ -3,6 +3,7 @@ import type {
   RuntimePayload,
 } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { SqlValue, Store } from '../store/openStore.ts'
+import { isToolCall } from './isToolCall.ts'
 import { shortenStream, STREAM_LIMIT } from './shortenStream.ts'
 
 /** An item with its position in the thread. */
@@ -52,15 +53,6 @@ type Row = {
 }
 
 const BATCH = 64
-
-/** The calls with which an agent may change files. */
-const CALL_TYPES: ReadonlySet<string> = new Set([
-  'command_execution',
-  'file_change',
-  'mcp_tool_call',
-  'dynamic_tool_call',
-  'tool_call',
-])
 
 export function createItemStore(store: Store): ItemStore {
   const columns = 'key, position, id, type, state, parent_item_id, payload, streams, started_at'
@@ -152,7 +144,7 @@ export function createItemStore(store: Store): ItemStore {
   return {
     start(threadId, { id, type, payload, parentItemId }) {
       insert.run(threadId, id, type, parentItemId || null, JSON.stringify(payload), Date.now(), threadId)
-      if (CALL_TYPES.has(type)) noteCall.run(threadId, id)
+      if (isToolCall(type)) noteCall.run(threadId, id)
     },
     update(threadId, itemId, payload) {
       const row = find(threadId, itemId)
