@@ -15,7 +15,7 @@ export const FileRequestSchema = z.object({
 
 type RelayedFile = { url: string; agent: PinnedAgent }
 
-/** Only this many addresses work. A user has fewer files open, and the host's own addresses expire much sooner. */
+/** How many addresses the server keeps before it removes the oldest. Users have fewer files open than that. */
 const MAX_FILES = 500
 
 /** The files by their path on this server. */

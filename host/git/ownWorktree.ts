@@ -22,7 +22,7 @@ export async function markOwnWorktree(root: string): Promise<void> {
  * deleted together with its threads. False if its folder is missing.
  */
 export async function isWorktreeOfUser(folder: string): Promise<boolean> {
-  // Without this check, Git could find the project's own checkout in a parent folder.
+  // If the folder is missing, Git could find the project's own checkout in a parent folder.
   if (!(await stat(folder).catch(() => undefined))) return false
   const repository = await findRepository(folder)
   if (!repository || existsSync(join(repository.gitDir, MARK))) return false

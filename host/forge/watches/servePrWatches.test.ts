@@ -72,7 +72,7 @@ describe.skipIf(!hasGh)('watched pull requests', () => {
     shop.commit('cakes', 'Sell cakes', { 'cakes.ts': 'export {}\n' })
     shop.open({ title: 'Sell cakes', head: 'cakes' })
     shop.run('cakes', 'Tests', { unit: 'failure' })
-    // With this setting, the remote branch is a copy of the pull request, which anyone may have opened.
+    // This setting makes the remote branch a copy of the pull request, which anyone may have opened.
     project.git('config', '--add', 'remote.origin.fetch', '+refs/pull/1/head:refs/remotes/origin/cakes')
     const about = { projectId, prNumber: 1 }
     const agent = { agentKind: PRACTICE_AGENT_KIND, config: { model: 'quick' } }

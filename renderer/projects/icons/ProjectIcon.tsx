@@ -51,7 +51,7 @@ export function ProjectRemoteStatusIcon({ info, ...look }: StatusIconProps) {
 const CHIP_NAME_CLASS = {
   xs: 'max-w-16 text-xs',
   sm: 'max-w-24 text-xs',
-  /** As wide as there is room. Names often differ only at their end, and touch screens show no tooltip. */
+  /** Shows as much of the name as fits. Names often differ only at their end, and touch screens show no tooltip. */
   full: 'text-xs',
 }
 
