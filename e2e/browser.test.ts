@@ -74,7 +74,7 @@ journey(
     await at(40, 40)
     await page.getByText('#cart').waitFor()
     // The composer gets the focus, so that the user can say what to do with the element.
-    await page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).waitFor()
+    await page.getByRole('textbox', { name: 'Message', exact: true }).and(page.locator(':focus')).waitFor()
     await press(tab(page, 'Ordered'))
 
     await page.getByRole('combobox', { name: 'Address' }).fill(`${site}prices`)

@@ -25,7 +25,7 @@ journey(
     // After the user has typed into the composer, Shift+Tab turns the plan mode on and off. If the user has
     // only reached the composer with Tab, Shift+Tab moves the focus back.
     await focused()
-      .and(page.getByRole('textbox', { name: 'Message' }))
+      .and(page.getByRole('textbox', { name: 'Message', exact: true }))
       .waitFor()
     await keyboard.type('Bake')
     await Promise.all([said('Plan: On'), keyboard.press('Shift+Tab')])
@@ -39,12 +39,12 @@ journey(
       .and(page.getByRole('searchbox', { name: 'Search files' }))
       .waitFor()
     await permissions.waitFor()
-    await page.getByRole('textbox', { name: 'Message' }).focus()
+    await page.getByRole('textbox', { name: 'Message', exact: true }).focus()
 
     await keyboard.press('Tab')
     await keyboard.press('Shift+Tab')
     await focused()
-      .and(page.getByRole('textbox', { name: 'Message' }))
+      .and(page.getByRole('textbox', { name: 'Message', exact: true }))
       .waitFor()
     await keyboard.press('Shift+Tab')
     await expect.poll(() => focused().getAttribute('role')).not.toBe('textbox')

@@ -58,7 +58,7 @@ journey(
       delegate: 'Look around',
       steps: [{ say: 'All quiet.' }],
     })
-    await panel.getByRole('textbox', { name: 'Message' }).fill(prompt)
+    await panel.getByRole('textbox', { name: 'Message', exact: true }).fill(prompt)
     await panel.keyboard.press('Enter')
     await expect
       .poll(async () => JSON.stringify(await world.client.get('/api/snapshot')))

@@ -30,6 +30,9 @@ journey(
     await desktop.page.getByText('Written on the way.', { exact: true }).waitFor()
     expect(await desktop.page.getByText('Written at the desk.', { exact: true }).count()).toBe(1)
     // The composer must get the focus, although the window appears before it has loaded its threads.
-    await desktop.page.getByRole('textbox', { name: 'Message' }).and(desktop.page.locator(':focus')).waitFor()
+    await desktop.page
+      .getByRole('textbox', { name: 'Message', exact: true })
+      .and(desktop.page.locator(':focus'))
+      .waitFor()
   },
 )

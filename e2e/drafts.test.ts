@@ -11,7 +11,7 @@ import { hoverUntil } from './steps/hoverUntil.ts'
 import { addOnScreenKeyboard, keyboardOn } from './steps/onScreenKeyboard.ts'
 import { picker } from './steps/picker.ts'
 
-const editorOf = ({ page }: Pick<App, 'page'>) => page.getByRole('textbox', { name: 'Message' })
+const editorOf = ({ page }: Pick<App, 'page'>) => page.getByRole('textbox', { name: 'Message', exact: true })
 
 async function choose(
   { page, press }: Pick<App, 'page' | 'press'>,

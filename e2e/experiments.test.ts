@@ -35,7 +35,7 @@ journey(
     // The merge removes all worktrees, and would end a server that the user has started there.
     const { run, screen } = await watchTerminalScreen(app)
     await press(button(app, /^Open candidate 1/))
-    await page.getByRole('textbox', { name: 'Message' }).waitFor()
+    await page.getByRole('textbox', { name: 'Message', exact: true }).waitFor()
     await page.keyboard.press('Control+`')
     await expect.poll(screen).toContain('tides')
     await run('sleep 600')

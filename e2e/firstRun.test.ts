@@ -52,7 +52,7 @@ journey(
     await press(agents.getByRole('button', { name: 'Install adapter for Claude' }))
     await agents.getByRole('listitem').filter({ hasText: 'Claude' }).getByText('Ready').waitFor()
     await page.keyboard.press('Escape')
-    await hasFocus(page.getByRole('textbox', { name: 'Message' }))
+    await hasFocus(page.getByRole('textbox', { name: 'Message', exact: true }))
 
     await chooseToAddProject(app, 'Add folder')
     await expect.poll(() => projectNames(world)).toContain('bakery')
@@ -68,7 +68,7 @@ journey(
     await page.getByRole('textbox', { name: 'Folder name' }).fill('ebb')
     await page.keyboard.press('Enter')
     await expect.poll(() => projectNames(world)).toContain('ebb')
-    await hasFocus(page.getByRole('textbox', { name: 'Message' }))
+    await hasFocus(page.getByRole('textbox', { name: 'Message', exact: true }))
     expect(existsSync(join(world.home, 'code', 'ebb', '.git'))).toBe(true)
 
     await app.reload()
@@ -104,7 +104,7 @@ journey(
     await trust.waitFor()
     // Until the host has the thread, a reload returns its first message to the draft.
     await app.reload()
-    await page.getByRole('textbox', { name: 'Message' }).getByText('files').waitFor()
+    await page.getByRole('textbox', { name: 'Message', exact: true }).getByText('files').waitFor()
     await press(page.getByRole('button', { name: 'Send', exact: true }))
     await press(trust)
     await expect

@@ -175,7 +175,7 @@ journey(
     await app.openDraft('stranger')
     const quick = await app.nextWindow(() => page.keyboard.press('Control+Shift+Space'))
     await quick.page.locator('.quick-composer-root--idle').waitFor()
-    const editor = quick.page.getByRole('textbox', { name: 'Message' })
+    const editor = quick.page.getByRole('textbox', { name: 'Message', exact: true })
     await editor.fill(scripted('Explain this', { say: 'It bakes bread.' }))
     await editor.press('Enter')
     const question = page.getByRole('alertdialog', { name: 'Trust the files in this folder?' })

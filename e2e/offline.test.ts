@@ -173,7 +173,7 @@ journey(
     await keepsView(page, { id: await sendAndLoseHost('Did you get this?') })
     await leaveAndComeBack()
     await page.getByText("“Did you get this?” didn't reach its host.").waitFor()
-    await page.getByRole('textbox', { name: 'Message' }).getByText('Did you get this?').waitFor()
+    await page.getByRole('textbox', { name: 'Message', exact: true }).getByText('Did you get this?').waitFor()
     await press(page.getByRole('button', { name: 'Send', exact: true }))
     await page.getByText('I am the practice agent').waitFor()
 

@@ -11,7 +11,7 @@ const UPLOADS = /\/api\/files\/attachment/
 /** The host answers 404 to requests for a thread whose first message it never got. */
 const KILLED = { expectedErrors: [/The browser lost the page/, /status of 404/] }
 
-const editorOf = ({ page }: AppWindow) => page.getByRole('textbox', { name: 'Message' })
+const editorOf = ({ page }: AppWindow) => page.getByRole('textbox', { name: 'Message', exact: true })
 const expectText = (window: AppWindow, text: string) =>
   expect.poll(async () => (await editorOf(window).innerText()).trim()).toBe(text)
 const noticeOf = ({ page }: AppWindow) => page.getByRole('status').filter({ hasText: "wasn't sent" })
@@ -58,7 +58,7 @@ async function twoTabs(app: App, open: (window: AppWindow) => Promise<unknown>) 
         resolve()
       })
     })
-    await page.getByRole('textbox', { name: 'Message' }).press('Enter')
+    await page.getByRole('textbox', { name: 'Message', exact: true }).press('Enter')
     await held
     const session = await context.newCDPSession(page)
     const crashed = page.waitForEvent('crash')

@@ -91,7 +91,7 @@ journey(
     // Sort by keyboard while a thread is open. The thread's pane also accepts dropped rows, but the row must
     // stay in the list.
     await app.openThread(finished)
-    await page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).waitFor()
+    await page.getByRole('textbox', { name: 'Message', exact: true }).and(page.locator(':focus')).waitFor()
     await pickUpByKeys(page, threadRow(app, upper))
     await page.locator('[data-dnd-dragging]').waitFor()
     await page.keyboard.press('ArrowUp')
@@ -160,7 +160,7 @@ journey(
     const { finished } = world.threads
     await press(threadRow(app, finished))
     await page.getByText('That was the tour.').first().waitFor()
-    const composer = page.getByRole('textbox', { name: 'Message' })
+    const composer = page.getByRole('textbox', { name: 'Message', exact: true })
     expect(await composer.and(page.locator(':focus')).count()).toBe(0)
     // In portrait format the list covers the thread, so opening a thread must close the list.
     await page.setViewportSize({ width: 820, height: 1180 })

@@ -127,7 +127,7 @@ journey('keeps the focus in the composer when the terminal follows the selected 
   }
   await app.openThread(world.threads.finished)
   await page.getByRole('heading', { name: 'bakery', exact: true }).waitFor()
-  const prompt = page.getByRole('textbox', { name: 'Message' })
+  const prompt = page.getByRole('textbox', { name: 'Message', exact: true })
   await prompt.and(page.locator(':focus')).waitFor()
   await page.waitForTimeout(300) // Gives the terminal time to take the focus, which it must not do.
   await page.keyboard.type('Rye')
@@ -195,7 +195,9 @@ journey(
     await page.mouse.click(...output, { button: 'right' })
     await app.press(page.getByRole('menuitem', { name: 'Paste into the message' }))
     await page.getByText('Added to the message').waitFor()
-    expect(await page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).count()).toBe(0)
+    expect(
+      await page.getByRole('textbox', { name: 'Message', exact: true }).and(page.locator(':focus')).count(),
+    ).toBe(0)
 
     // Clicking a file name must open the file in the shell's current folder, not the one with the same name
     // in the project's folder.

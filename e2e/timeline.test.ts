@@ -83,7 +83,7 @@ journey('restores the scroll position and draft of a thread that is opened again
   expect(await rowAtRest(page)).toBe(row)
   expect(drift(await stop())).toBeLessThanOrEqual(1)
   expect(await scroller!.evaluate((left, now) => left === document.querySelector(now), SCROLLER)).toBe(true)
-  const editor = page.getByRole('textbox', { name: 'Message' })
+  const editor = page.getByRole('textbox', { name: 'Message', exact: true })
   expect(await editor.innerText()).toBe('For the long one')
   await page.keyboard.type('!')
   await expect.poll(() => editor.innerText()).toBe('For the long one!')
@@ -331,7 +331,9 @@ journey(
       await press(dialog.getByRole('button', { name: 'Revert', exact: true }))
       await dialog.waitFor({ state: 'detached' })
       await expect.poll(() => prompts.filter({ hasText: text }).count()).toBe(0)
-      await expect.poll(() => page.getByRole('textbox', { name: 'Message' }).textContent()).toContain(text)
+      await expect
+        .poll(() => page.getByRole('textbox', { name: 'Message', exact: true }).textContent())
+        .toContain(text)
     }
     await revert('touch late.txt', true)
     expect(['early.txt', 'mine.txt', 'late.txt'].map(exists)).toEqual([true, true, false])

@@ -73,7 +73,9 @@ journey(
     await desk.page.getByText('Then bake', { exact: true }).hover()
     await desk.press(desk.page.getByRole('button', { name: 'Remove from the queue' }))
     await press(page.getByRole('button', { name: 'Add to prompt' }))
-    await expect.poll(() => page.getByRole('textbox', { name: 'Message' }).innerText()).toBe('Then bake rye')
+    await expect
+      .poll(() => page.getByRole('textbox', { name: 'Message', exact: true }).innerText())
+      .toBe('Then bake rye')
   },
 )
 

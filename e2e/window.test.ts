@@ -364,7 +364,7 @@ journey(
   async (app) => {
     const { page, press, world } = app
     const panel = page.locator('[data-quorvane-panel][data-overlay][data-shown]')
-    const writing = page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus'))
+    const writing = page.getByRole('textbox', { name: 'Message', exact: true }).and(page.locator(':focus'))
     await app.openThread(world.threads.finished)
     await openThreadTool(app, 'Changes')
     await panel.waitFor()

@@ -97,7 +97,7 @@ journey('a side chat works in the panel and in a separate window', { on: ['deskt
   const { page } = app
   const popOut = async () =>
     (await app.nextWindow(() => button(page, 'Open the side chat in a window').click())).page
-  const sideEditor = (of: Page) => sideChat(of).getByRole('textbox', { name: 'Message' })
+  const sideEditor = (of: Page) => sideChat(of).getByRole('textbox', { name: 'Message', exact: true })
   const sideChats = join(app.world.home, '..', 'data', 'side-chats.json')
   await app.openThread(RYE)
   await app.send('/btw ')

@@ -125,7 +125,7 @@ async function answerSteerAndQueue(day: Day) {
 async function askBeside({ page, press, said }: Day) {
   await page.keyboard.press('Control+Alt+N')
   const beside = page.locator('[data-pane-id]').filter({ hasNotText: TASK.title })
-  await beside.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).waitFor()
+  await beside.getByRole('textbox', { name: 'Message', exact: true }).and(page.locator(':focus')).waitFor()
   await page.keyboard.insertText(scripted('Meanwhile', { say: 'Side by side.' }))
   await press(beside.getByRole('button', { name: 'Send', exact: true }))
   await said(/^Side by side\.$/)

@@ -39,7 +39,10 @@ export function appWindow(page: Page, windowKind: WindowKind) {
 
   /** Focuses the prompt editor. On a phone, a thread's composer is collapsed until it is tapped. */
   async function enterComposer() {
-    const editor = page.getByRole('textbox', { name: 'Message' }).filter({ visible: true }).first()
+    const editor = page
+      .getByRole('textbox', { name: 'Message', exact: true })
+      .filter({ visible: true })
+      .first()
     await editor.waitFor()
     const cover = page.getByRole('button', { name: 'Write a message' })
     const enter = async (options?: { timeout: number }) =>

@@ -12,7 +12,7 @@ const WITHOUT_GPU = `{
 export async function openTerminal(app: Pick<AppWindow, 'page' | 'openDraft'>) {
   const terminal = await watchTerminalScreen(app)
   await app.openDraft('bakery')
-  await app.page.getByRole('textbox', { name: 'Message' }).waitFor()
+  await app.page.getByRole('textbox', { name: 'Message', exact: true }).waitFor()
   await app.page.keyboard.press('Control+`')
   await app.page.locator('[data-terminal-id]').waitFor()
   return terminal

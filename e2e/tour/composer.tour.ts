@@ -36,7 +36,7 @@ export const stops: TourStops = {
     async reach(app) {
       const { page } = app
       await type(app, 'Make the header this colour.')
-      await page.getByRole('textbox', { name: 'Message' }).evaluate(async (editor) => {
+      await page.getByRole('textbox', { name: 'Message', exact: true }).evaluate(async (editor) => {
         const canvas = new OffscreenCanvas(800, 600)
         Object.assign(canvas.getContext('2d')!, { fillStyle: 'teal' }).fillRect(0, 0, 800, 600)
         const clipboardData = new DataTransfer()

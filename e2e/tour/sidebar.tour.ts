@@ -55,7 +55,7 @@ export const stops: TourStops = {
     on: ['phone'],
     async reach({ page, press }) {
       await press(page.getByRole('button', { name: /^New thread in/ }))
-      await page.getByRole('textbox', { name: 'Message' }).fill('Add rye bread')
+      await page.getByRole('textbox', { name: 'Message', exact: true }).fill('Add rye bread')
     },
   },
   'projects-on-a-phone': {

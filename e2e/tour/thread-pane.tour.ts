@@ -65,7 +65,7 @@ export const stops: TourStops = {
     async reach(app) {
       await plan.reach(app)
       await app.page
-        .getByRole('textbox', { name: 'Message' })
+        .getByRole('textbox', { name: 'Message', exact: true })
         .fill('Keep the old order of the lists.\n'.repeat(20))
     },
   },
