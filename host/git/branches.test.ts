@@ -360,6 +360,46 @@ describe('with a remote', () => {
     expect(await call('getGitStatus', at)).toMatchObject({ tracking: 'origin/fix', ahead: 0 })
   })
 
+  it("keeps a contributor's branch out of the project's repository, whatever its name is here", async () => {
+    const { remote, mine, theirs } = twoClones({ a: '1' })
+    const fork = testFolder()
+    fork.git('clone', '--quiet', '--bare', remote.path, '.')
+    theirs.git('push', '--quiet', fork.path, 'main:patch')
+    mine.git('remote', 'add', 'ada', fork.path)
+    mine.git('fetch', '--quiet', 'ada')
+    mine.git('switch', '--quiet', '--create', 'review', 'ada/patch')
+    commit(theirs, { b: '1' })
+    theirs.git('push', '--quiet', fork.path, 'main:patch')
+    const at = { projectLocation: mine.location }
+    await call('gitSync', at)
+    expect(mine.read('b')).toBe('1')
+    commit(mine, { c: '1' })
+    const push = call('gitPush', { ...at, setUpstream: false })
+    await expect(push).rejects.toThrow('Run git push ada HEAD:patch to update that')
+    expect(fork.git('ls-tree', '--name-only', 'patch')).toBe('a\nb\n')
+    expect(remote.git('branch').trim()).toBe('* main')
+  })
+
+  it.each([
+    ['upstream', 'next'],
+    ['original', 'main'],
+  ])(
+    "pushes a branch that was created from the original repository's to the user's fork: %s/%s",
+    async (name, start) => {
+      const { remote, mine, theirs } = twoClones({ a: '1' })
+      const original = testFolder()
+      original.git('clone', '--quiet', '--bare', remote.path, '.')
+      theirs.git('push', '--quiet', original.path, 'main:next')
+      mine.git('remote', 'add', name, original.path)
+      mine.git('fetch', '--quiet', name)
+      mine.git('switch', '--quiet', '--create', 'fix', `${name}/${start}`)
+      commit(mine, { b: '1' })
+      await call('gitPush', { projectLocation: mine.location, setUpstream: false })
+      expect(remote.git('ls-tree', '--name-only', 'fix')).toBe('a\nb\n')
+      expect(original.git('ls-tree', '--name-only', start)).toBe('a\n')
+    },
+  )
+
   it("counts commits as pushed once the user's fork has them, even if the original repository doesn't", async () => {
     const { remote, mine, theirs } = twoClones({ a: '1' })
     const fork = testFolder()

@@ -362,8 +362,10 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
     // Git refuses to push if the branch tracks a remote branch with another name, and no setting says where
     // to push it. This happens if the branch was created from that remote branch, so push it under its own
     // name.
-    if (leaveToGit && /does not match\s+the name of your current branch/.test(error.printed))
+    if (leaveToGit && /does not match\s+the name of your current branch/.test(error.printed)) {
+      await refuseContributorsBranch(folder, branch, set)
       return push(folder, { remote: 'origin', branch, setUpstream: true })
+    }
     if (isBehind(error) && (await isRewritten(folder, branch))) throw rewritten(error.printed)
     // Git and the remote start the lines of their errors like this. If there are no such lines, a hook has
     // refused the push.
@@ -373,6 +375,25 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
       (tracking === '' ? await explainFirstPush(folder, error, remote, theirs) : error)
     )
   }
+}
+
+/**
+ * Throws if the branch was created from one that only a contributor's fork has. It must not get into the project's
+ * repository by itself. Nor may the commits get into the contributor's branch, because the user may have begun
+ * a branch of their own there.
+ */
+async function refuseContributorsBranch(
+  folder: string,
+  branch: string,
+  { to, theirs }: PushSettings,
+): Promise<void> {
+  const usual = await chooseRemote(folder, 'origin')
+  // In the clone of the user's fork, the original repository is mostly called `upstream`. Under another name, it
+  // is recognised by branches that the fork has, too, such as `main`.
+  const copy = `refs/remotes/${usual}/${theirs}`
+  if (to === 'upstream' || (await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', copy]))) return
+  const sentence = `This branch comes from "${theirs}" on ${to}. Run git push ${to} HEAD:${theirs} to update that, or git push -u ${usual} ${branch} to publish yours.`
+  throw new HostError(409, 'contributors_branch', sentence)
 }
 
 type PushSettings = {
@@ -520,6 +541,7 @@ export async function sync(
   if (tracking !== '') {
     const rebase = !options.rebase && (await isRebasedByPulls(folder, branch))
     await pull(folder, rebase ? { ...options, rebase, preserveForRebase: true } : options)
+    if ((await readTracking(folder, branch)).ahead === 0) return { pushed: Promise.resolve() }
   }
   const pushed = push(folder, { remote: options.remote })
   await Promise.race([pushed, pause(PUSH_START_MS)])

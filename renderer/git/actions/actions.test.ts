@@ -454,6 +454,12 @@ it("pushes a worktree's branch under its own name, not to the branch that it pul
   ])
 })
 
+it("doesn't publish a worktree's branch that was only behind", async () => {
+  patchTargetStatus(review, { branch: 'review', tracking: 'ada/patch', behind: 1 })
+  await runSyncAction(review, 'sync')
+  expect(changed()).toEqual(['gitPull'])
+})
+
 it('shows nothing left to push after a sync, even before the status is reloaded', async () => {
   patchTargetStatus(review, { ahead: 3 })
   hostRefuses('getGitStatus')

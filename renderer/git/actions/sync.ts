@@ -79,12 +79,14 @@ async function pullThenPush(
   seenBranch: string | undefined,
 ): Promise<void> {
   const { projectLocation } = target
+  // If the branch is a copy of a contributor's, a push would publish it in the project's repository.
+  const hasOwnCommits = getTargetStatus(target)?.ahead !== 0
   await runGitSyncCommand({
     command: command === 'sync' ? 'pull' : 'pullRebase',
     projectLocation,
     seenBranch,
   })
-  await push(target, seenBranch)
+  if (hasOwnCommits) await push(target, seenBranch)
 }
 
 /**
