@@ -31,7 +31,8 @@ export const isCovered = (trust: Trust, commit: string): boolean =>
 export async function trustRepository(read: ReadGit, folder: string): Promise<Trust> {
   const { remote, published } = await readRemotes(read, folder)
   const tips = [...(await findCommits(read, folder, 'HEAD')), '--branches', ...published]
-  const form = ['--no-walk=unsorted', `--max-count=${MAX_COMMITS}`, '--format=%H']
+  // Git ignores `--no-walk` if a limit follows.
+  const form = [`--max-count=${MAX_COMMITS}`, '--no-walk=unsorted', '--format=%H']
   const commits = await log(read, folder, ...form, ...tips)
   return { remote, commits: commits ?? [] }
 }

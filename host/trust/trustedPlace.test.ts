@@ -466,6 +466,20 @@ it('asks once in a repository with many newer branches, and never again about a 
   }
 })
 
+it('trusts all branches that the repository had, even if its main branch has many newer commits', async () => {
+  const { clone } = await project()
+  clone.git('branch', '--quiet', 'old', 'origin/colleague')
+  const newer = Array.from(
+    { length: 450 },
+    (_, index) =>
+      `commit refs/heads/main\ncommitter A <a@example.com> ${4e9 + index} +0000\ndata 0\n${index ? '' : 'from refs/heads/main^0\n'}\n`,
+  )
+  execFileSync('git', ['fast-import', '--quiet'], { cwd: clone.path, input: newer.join('') })
+  await trustFolder(readSafely, clone.path)
+  clone.git('update-ref', '-d', 'refs/remotes/origin/colleague')
+  expect(await question(clone.path, 'old')).toBe('none')
+})
+
 it('asks about the whole folder if the clone of a fork has replaced it', async () => {
   const { clone, fork } = await project()
   rmSync(clone.path, { recursive: true })
