@@ -33,7 +33,7 @@ it('a transcript keeps the first message of a long conversation, and shows where
   )
 })
 
-it('a transcript includes questions, answers and plans, but not the messages of helpers', () => {
+it('a transcript includes questions, answers, plans and unsent messages, but not the messages of helpers', () => {
   const histories = createHistories(openStore(':memory:'))
   const add = (itemId: string, itemType: string, payload: object, parentItemId?: string) =>
     histories.apply('t', [
@@ -58,7 +58,8 @@ it('a transcript includes questions, answers and plans, but not the messages of 
   add('4', 'question_answer', { questions })
   add('5', 'tool_call', { name: 'ExitPlanMode', args: { plan: '1. List the prices' } })
   add('6', 'tool_call', { name: 'ExitPlanMode', args: { plan: '1. Hide them' }, wasCancelled: true })
+  add('7', 'user_message', { content: [{ kind: 'text', text: 'Delete them' }], isUnsent: true })
   expect(transcriptOf(histories, 't')).toBe(
-    "User: @/data/7/shop window.png\nBuild this\n\nQuestion: Which currency?\nUser answer: Euro\nNo cents\n\nAgent's plan: 1. List the prices\n\nAgent's plan, which the user did not accept: 1. Hide them",
+    "User: @/data/7/shop window.png\nBuild this\n\nQuestion: Which currency?\nUser answer: Euro\nNo cents\n\nAgent's plan: 1. List the prices\n\nAgent's plan, which the user did not accept: 1. Hide them\n\nUser, in a message that was stopped or failed before any agent read it: Delete them",
   )
 })

@@ -45,7 +45,9 @@ function itemText({ type, payload, streams }: HostRuntimeItem): string | undefin
   if (type === 'assistant_message') return `Agent: ${streams.assistant_text ?? ''}`
   if (type !== 'user_message') return undefined
   const content = (payload.content ?? []) as MessageContentPart[]
-  return `User: ${messageText(content.map(withPath))}`
+  // The user may have stopped this message, so the agent must not take it for a request.
+  const note = payload.isUnsent ? ', in a message that was stopped or failed before any agent read it' : ''
+  return `User${note}: ${messageText(content.map(withPath))}`
 }
 
 /** Replaces an attachment with its path, as the agent can't find a file outside of the project by name. */

@@ -72,6 +72,13 @@ it("includes proposed plans and the user's answers to questions", () => {
   )
 })
 
+it('tells the next agent which messages were stopped before they were read', () => {
+  const stopped = item('user_message', { content: [{ kind: 'text', text: 'Delete them' }], isUnsent: true })
+  expect(buildThreadTranscript([stopped])).toBe(
+    'User, in a message that was stopped or failed before any agent read it:\nDelete them',
+  )
+})
+
 it("limits a side chat's transcript to a part of the model's context", () => {
   expect(['200k', '1M', 'default', undefined].map(sideChatSnapshotBudget)).toEqual([
     280_000, 1_400_000, 400_000, 400_000,

@@ -93,7 +93,11 @@ export function transcriptEntryForItem(
   const kind = item.type as KnownRuntimeItemType
   switch (kind) {
     case 'user_message': {
-      const entry = said('User', userMessageText(item.payload))
+      // The user may have stopped this message, so the agent must not take it for a request.
+      const label = item.payload.isUnsent
+        ? 'User, in a message that was stopped or failed before any agent read it'
+        : 'User'
+      const entry = said(label, userMessageText(item.payload))
       return entry && { ...entry, isUserMessage: true }
     }
     case 'assistant_message':
