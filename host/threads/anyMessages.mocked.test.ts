@@ -27,6 +27,15 @@ import { createThreadSupervisor } from './threadSupervisor.ts'
  * `randomWalks.ts`.
  */
 const STEPS = 24
+const SIMULATED_ERRORS = [
+  'It did not start',
+  'Missing',
+  'No.',
+  'The agent has ended.',
+  'The disk is full',
+  'The network is down',
+  'gone',
+]
 
 const world = vi.hoisted(() => ({
   start: undefined as ((start: unknown) => Promise<unknown>) | undefined,
@@ -87,6 +96,7 @@ function createHost() {
     whyMissing: () => 'Missing',
     noteSession: () => undefined,
     noteSignIn: () => undefined,
+    report: () => ({ windows: [] }),
   } as never
   const usage = { recordTurn: () => undefined, recordLimits: () => undefined } as never
   const activity = { noteRuns: () => undefined, notePrompt: () => undefined } as never
@@ -431,6 +441,11 @@ async function walk(
   const unsent = unheard.flatMap(({ input, isGivenUp }) => (isGivenUp ? (input.prompt ?? '') : []))
   const state = `\n  heard ${heard.join()}, waiting ${waiting.join()}${queue?.paused ? ' (paused)' : ''}, unsent ${unsent.join()}, back ${takenBack.join()}, row ${row().status}`
   const told = (what: string) => tell(what) + state
+  for (const { item } of histories.items.backwards(threadId)) {
+    const { message } = item.payload
+    // Without this, an error of the host itself would just look like an agent that fails.
+    if (item.type === 'error' && !SIMULATED_ERRORS.includes(String(message))) return told(String(message))
+  }
   if (new Set(heard).size < heard.length) return told('Read twice')
   if (heard.some((text) => waiting.includes(text))) return told('Waits, though it was read')
   if (heard.some((text) => takenBack.includes(text))) return told('Read, though it was taken back')
