@@ -2,7 +2,7 @@ import {
   getHostAgentStatusLists,
   selectAgentStatusesForLocation,
 } from '../../agents/statuses/hostAgentStatuses.ts'
-import { agentsAllowedToRead, readerOf } from '../../contracts/records/agents/agentsAllowedToRead.ts'
+import { agentsAllowedToDescribe, readerOf } from '../../contracts/records/agents/agentsAllowedToRead.ts'
 import type { ProcedurePayload } from '../../contracts/procedures/catalogue.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
@@ -354,7 +354,7 @@ export function agentsAllowedToWrite(
 ): readonly AgentStatus[] {
   if (provider !== 'auto') return agents
   const threads = threadsInWorktree(useAppStore.getState().threads, project.id, worktreePath)
-  return agentsAllowedToRead(agents, threads.map(readerOf))
+  return agentsAllowedToDescribe(agents, threads.map(readerOf))
 }
 
 class MissingMessage extends Error {}

@@ -33,6 +33,37 @@ export function agentsAllowedToRead(
 }
 
 /**
+ * Like `agentsAllowedToRead`, for agents that write something short about the text, such as a title. An agent
+ * that hasn't read it uses the model that the user has set there, because its default for small tasks may be
+ * a free service that the user has never chosen. An agent that offers nothing else, as OpenCode does without
+ * an account, may only write if the user has no other agent.
+ */
+export function agentsAllowedToDescribe(
+  statuses: readonly AgentStatus[],
+  readers: readonly Reader[],
+): readonly AgentStatus[] {
+  const installed = statuses.filter((status) => status.installed && status.kind !== PRACTICE_AGENT_KIND)
+  const isOnlyAgent = installed.length === 1
+  return agentsAllowedToRead(statuses, readers).flatMap((status) => {
+    const { kind, capabilities } = status
+    const isOfOneProvider = !capabilities.models.some(({ id }) => providerOf(id))
+    if (isOfOneProvider || readers.some(({ agentKind }) => agentKind === kind)) return status
+    // The model that the user has set is the first one.
+    const { models } = capabilities
+    const model =
+      models.find(({ id }) => !isOfFreeService(id, status)) ?? (isOnlyAgent ? models[0] : undefined)
+    return model ? { ...status, capabilities: { ...capabilities, models: [model] } } : []
+  })
+}
+
+/** Whether the model runs on the agent's own service, although the user has no account there. */
+function isOfFreeService(model: string, { kind, providerMetadata }: AgentStatus): boolean {
+  const [own] = kind.split(':')
+  const accounts = providerMetadata?.connectedProviders
+  return providerOf(model) === own && accounts !== undefined && !accounts.some(({ id }) => id === own)
+}
+
+/**
  * Restricts an agent's models to the providers that have already read the text. Some agents, such as
  * OpenCode, have models of many providers, named "provider/model", and any provider may be a server on the
  * user's own machine. Models that name no provider run on the agent's own service, which counts as a company.

@@ -1,6 +1,8 @@
 import { expect, it } from 'vitest'
 import { testAgent, testCapabilities } from '../../../agents/testAgent.ts'
 import { titleTask } from '../../../agents/utilityTaskDefaults.ts'
+import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
+import type { Reader } from '../../../contracts/records/agents/agentsAllowedToRead.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { runTitleGeneration, type TitleRequest } from './runTitleGeneration.ts'
 
@@ -119,6 +121,36 @@ it.each([
     expect((await runTitleGeneration(asked)).trim()).toBe(expected)
   },
 )
+
+it.each([
+  ['the model that the user has set there', 'ollama/large opencode/big-pickle', [], 'opencode ollama/large'],
+  ['an account', 'opencode/big-pickle openai/large', ['openai'], 'opencode openai/large'],
+  [
+    'an account for its own service',
+    'opencode/large opencode/big-pickle',
+    ['opencode'],
+    'opencode opencode/large',
+  ],
+  [
+    'nothing but a free service',
+    'opencode/big-pickle opencode/free',
+    [],
+    'No agent available to generate title',
+  ],
+])('an agent that has not read the thread, with %s', async (_what, models, accounts, expected) => {
+  titleTask.register('opencode', { model: 'opencode/big-pickle' })
+  const opencode = {
+    ...testAgent('opencode', testCapabilities(models.split(' '), { supportsOneShot: true })),
+    providerMetadata: { connectedProviders: accounts.map((id) => ({ id, label: id })) },
+  }
+  const other = testAgent('gemini', testCapabilities(['chat'], {}))
+  const ask = (agentStatuses: AgentStatus[], ...readers: Reader[]) =>
+    runTitleGeneration(request({ agentStatuses, readers })).catch((error: Error) => error.message)
+  expect((await ask([other, opencode], { agentKind: 'gemini', model: 'chat' })).trim()).toBe(expected)
+  // A user who has no other agent knows that service.
+  const isFree = expected.startsWith('No agent')
+  expect((await ask([opencode])).trim()).toBe(isFree ? 'opencode opencode/big-pickle' : expected)
+})
 
 const unnamed = testAgent('claude:mine', testCapabilities(['default']))
 const lacking = { ...unnamed, requiredRegistryAgentId: 'claude-acp' }

@@ -8,7 +8,10 @@ import {
 } from '../../../agents/utilityTask.ts'
 import { titleTask } from '../../../agents/utilityTaskDefaults.ts'
 import type { ProcedurePayload } from '../../../contracts/procedures/catalogue.ts'
-import { agentsAllowedToRead, type Reader } from '../../../contracts/records/agents/agentsAllowedToRead.ts'
+import {
+  agentsAllowedToDescribe,
+  type Reader,
+} from '../../../contracts/records/agents/agentsAllowedToRead.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import type { ModelSelection } from '../../../contracts/records/threads/threadConfig.ts'
@@ -40,7 +43,7 @@ export type TitleRequest = {
 export async function runTitleGeneration(request: TitleRequest): Promise<string> {
   const { projectLocation, provider, prompt, readers = [], language, invoke } = request
   const agentStatuses =
-    provider === 'auto' ? agentsAllowedToRead(request.agentStatuses, readers) : request.agentStatuses
+    provider === 'auto' ? agentsAllowedToDescribe(request.agentStatuses, readers) : request.agentStatuses
   const isReader = ({ kind }: AgentStatus) => readers.some(({ agentKind }) => agentKind === kind)
   const candidates = listTitleProviders(agentStatuses, provider, request.disabledAgents).toSorted(
     (a, b) => Number(isReader(b)) - Number(isReader(a)),
