@@ -153,8 +153,9 @@ export function PrStatusRow({ review, prKey, branch }: Props) {
           actions={actions}
           isBusy={isBusy}
           merge={merge}
-          onMerge={async (...how) => {
-            if (await isReadyToMerge(review, summary)) await actions.handleMergePr(...how)
+          onMerge={async (method, ...how) => {
+            if (await isReadyToMerge(review, summary, mergeMethodLabel(method)))
+              await actions.handleMergePr(method, ...how)
           }}
         />
       )}

@@ -11,19 +11,25 @@ vi.mock('../actions/sync.ts', () => ({ runSyncAction: vi.fn() }))
 
 const project = testProject('p1')
 const review = { project, projectLocation: project.location, storeKey: 'p1', isWorktree: false } as Review
+const pullRequest = { headSha: 'a', number: 7, title: 'Sell cards', baseBranch: 'main' }
+const ask = (place: Review) => isReadyToMerge(place, pullRequest, 'Squash and merge')
+const questions = () => vi.mocked(askToConfirm).mock.calls.map(([{ title }]) => title)
 
 it.each([
   ['everything', { headSha: 'a' }],
   ['everything, but the branch tracks the one that it was created from', { headSha: 'a', ahead: 2 }],
   ['everything, and the forge has newer commits', { headSha: 'old', behind: 1 }],
   ['everything, without an upstream branch', { headSha: 'old', tracking: '', isPushedElsewhere: true }],
-])('merges a pull request without asking if the user has pushed %s', async (_what, status) => {
-  vi.clearAllMocks()
-  setTargetStatus(review, testStatus(status))
-  expect(await isReadyToMerge(review, { headSha: 'a' })).toBe(true)
-  expect(askToConfirm).not.toHaveBeenCalled()
-  expect(runSyncAction).not.toHaveBeenCalled()
-})
+])(
+  'only asks for confirmation before merging a pull request if the user has pushed %s',
+  async (_what, status) => {
+    vi.clearAllMocks()
+    setTargetStatus(review, testStatus(status))
+    expect(await ask(review)).toBe(true)
+    expect(questions()).toEqual(['Merge into main'])
+    expect(runSyncAction).not.toHaveBeenCalled()
+  },
+)
 
 it.each([
   ['all but the last commit', { headSha: 'b', ahead: 1 }],
@@ -31,32 +37,32 @@ it.each([
 ])('asks to push before merging a pull request if the user has pushed %s', async (_what, status) => {
   vi.clearAllMocks()
   setTargetStatus(review, testStatus(status))
-  expect(await isReadyToMerge(review, { headSha: 'a' })).toBe(false)
-  expect(askToConfirm).toHaveBeenCalledOnce()
+  expect(await ask(review)).toBe(false)
+  expect(questions()).toEqual(['Push first?'])
   expect(vi.mocked(runSyncAction).mock.calls).toEqual([[review, 'push']])
 })
 
 it.each([
-  ['asks about a changed file', { unstaged: [testChange('shop.ts')] }, 1],
-  ['asks about a staged file', { staged: [testChange('shop.ts', { status: 'A', staged: true })] }, 1],
+  ['asks about a changed file', { unstaged: [testChange('shop.ts')] }, true],
+  ['asks about a staged file', { staged: [testChange('shop.ts', { status: 'A', staged: true })] }, true],
   [
     "doesn't ask about a new file in the project's own folder",
     { unstaged: [testChange('notes.txt', { status: '?' })] },
-    0,
+    false,
   ],
-  ['asks about a new file in a worktree', { unstaged: [testChange('till.ts', { status: '?' })] }, 1, true],
+  ['asks about a new file in a worktree', { unstaged: [testChange('till.ts', { status: '?' })] }, true, true],
   [
     "doesn't ask about a repository that was cloned into a worktree",
     { unstaged: [testChange('lib', { status: '?', isRepository: true })] },
-    0,
+    false,
     true,
   ],
-])('before merging a pull request, %s', async (_what, changes, questions, isWorktree = false) => {
+])('before merging a pull request, %s', async (_what, changes, isAbout, isWorktree = false) => {
   vi.clearAllMocks()
   const place = isWorktree ? { ...review, storeKey: '/w', isWorktree } : review
   setTargetStatus(place, testStatus({ headSha: 'a', ...changes }))
   vi.mocked(askToConfirm).mockResolvedValueOnce(false)
-  expect(await isReadyToMerge(place, { headSha: 'a' })).toBe(questions === 0)
-  expect(askToConfirm).toHaveBeenCalledTimes(questions)
+  expect(await ask(place)).toBe(false)
+  expect(questions()).toEqual([isAbout ? 'Merge without your last changes?' : 'Merge into main'])
   expect(runSyncAction).not.toHaveBeenCalled()
 })

@@ -48,16 +48,26 @@ export const askToLeaveEditsOut = (): Promise<boolean> =>
   })
 
 /**
- * Whether the pull request can be merged now. If some commits aren't pushed yet, offers to push them instead.
- * The merge then has to wait until the checks of these commits have finished.
+ * Whether the pull request can be merged now. Always asks a question, because "Merge" appears where the user has
+ * just pressed "Create pull request", and a merge can't be undone. If some commits aren't pushed yet, offers to
+ * push them instead. The merge then has to wait until the checks of these commits have finished.
  */
 export async function isReadyToMerge(
   review: Review,
-  pullRequest: Pick<PrSummary, 'headSha'>,
+  pullRequest: Pick<PrSummary, 'headSha' | 'number' | 'title' | 'baseBranch'>,
+  mergeLabel: string,
 ): Promise<boolean> {
   const status = getTargetStatus(review)
-  if (!status) return true
-  if (!hasCommitsNotInPr(pullRequest, status)) return !hasEdits(status, review) || askToLeaveEditsOut()
+  if (!status || !hasCommitsNotInPr(pullRequest, status)) {
+    if (status && hasEdits(status, review)) return askToLeaveEditsOut()
+    const { number, title, baseBranch: branch } = pullRequest
+    return askToConfirm({
+      title: t('Merge into {branch}', { branch }),
+      body: `#${number} ${title}`,
+      confirmLabel: mergeLabel,
+      confirmVariant: 'primary',
+    })
+  }
   const isPushWanted = await askToConfirm({
     title: t('Push first?'),
     body: t("This branch has commits that weren't pushed. The merge would leave them out."),
