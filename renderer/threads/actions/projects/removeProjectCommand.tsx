@@ -4,9 +4,12 @@ import { isThreadAtWork } from '../../../contracts/records/threads/thread.ts'
 import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
 import { NamedList } from '../../../frame/controls/NamedList.tsx'
 import { t } from '../../../frame/text/t.ts'
+import { isOnlyHost } from '../../../projects/machines/machine.ts'
+import { projectEnvironmentLabel } from '../../../projects/machines/useProjectMachines.ts'
 import { hostAdapterFor } from '../../../remote/adapters/hostAdapterFor.ts'
 import { removeProjectOptimistically } from '../../../remote/catalog/optimisticRemovals.ts'
 import { runKeyedAction } from '../../../remote/keyedActions.ts'
+import { remoteServers } from '../../../remote/servers/state.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { hostUnreachableError } from '../../../runtime/client/errors.ts'
 import { seenNow } from '../../../runtime/connections/seenNow.ts'
@@ -29,11 +32,16 @@ export async function removeProjectCommand(project: Project): Promise<void> {
     findWork(project),
     withTimeLimit(listFolderPrograms(project.location), PATIENCE_MS).catch(() => undefined),
   ])
+  const { servers } = remoteServers.getState()
   const isConfirmed = await askToConfirm({
     title: t('Remove {name}', { name: project.name }),
     body: (
       <div className="flex flex-col gap-2 wrap-anywhere">
         <p>{t('The project and its threads will be removed. Its folder and files are kept.')}</p>
+        {/* Some lists show a project that is on several machines as one. */}
+        {servers.length > 0 && !isOnlyHost(servers) && (
+          <p>{t('Machine: {machine}', { machine: projectEnvironmentLabel(project) })}</p>
+        )}
         <NamedList heading={t('Agents that are still working and will be stopped')} names={working} />
         {programs ? (
           <NamedList heading={stoppedPrograms()} names={programs.map(({ name }) => name)} />
