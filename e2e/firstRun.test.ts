@@ -97,6 +97,10 @@ journey(
       await press(picker.getByRole('button', { name, exact: true }))
     await press(picker.getByRole('button', { name: 'Use this folder' }))
     if (app.windowKind === 'desktop') await press(page.getByRole('button', { name: /^Done/ }))
+    await page
+      .getByText(/agents? found$/)
+      .last()
+      .waitFor({ state: 'detached' })
 
     await page.getByText('Claude needs its adapter').waitFor()
     await app.send('files')

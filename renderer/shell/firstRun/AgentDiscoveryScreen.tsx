@@ -26,7 +26,11 @@ const COUNTDOWN_SECONDS = 10
 const MAX_PLANETS = 12
 const NEAR_END_PX = 24
 
-const hide = () => useAgentDiscoveryStore.getState().setDiscoveryHidden(true)
+/** Closes the screen. While the search goes on, a note in the corner still shows it. */
+const hide = () =>
+  useAgentDiscoveryStore.setState(({ discoveryScanning }) =>
+    discoveryScanning ? { discoveryHidden: true } : { inFirstLaunchDiscovery: false },
+  )
 
 function openRegistry() {
   hide()
