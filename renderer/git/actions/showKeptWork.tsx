@@ -15,7 +15,8 @@ type KeptFolder = HostEventOf<'folder-kept'>
 let shown: { key: string; work: readonly KeptWork[]; folders: readonly KeptFolder[] } | undefined
 
 const MAX_SHOWN = 4
-/** Most deleted folders contain nothing of interest, and their toast closes by itself. */
+const TIMEOUT_MS = 60_000
+/** Most deleted folders contain nothing of interest. */
 const FOLDER_TIMEOUT_MS = 10_000
 
 /**
@@ -59,7 +60,7 @@ export function showKeptWork(event: KeptWork | KeptFolder): void {
         )}
       </>
     ),
-    timeout: work.length > 0 ? 0 : FOLDER_TIMEOUT_MS,
+    timeout: work.length > 0 ? TIMEOUT_MS : FOLDER_TIMEOUT_MS,
     actionProps: {
       children: t('Copy'),
       isCopy: true,
