@@ -68,7 +68,11 @@ journey(
     await page.keyboard.press('Escape')
 
     await press(tab(page, 'Cart'))
-    await press(page.getByRole('button', { name: 'Pick an element' }))
+    const pick = page.getByRole('button', { name: 'Pick an element' })
+    await press(pick)
+    await page.getByRole('button', { name: 'Stop picking' }).waitFor()
+    await page.keyboard.press('Escape')
+    await press(pick)
     await page.getByRole('button', { name: 'Stop picking' }).waitFor()
     await shownPage(page).hover({ position: { x: 40, y: 40 } })
     await at(40, 40)

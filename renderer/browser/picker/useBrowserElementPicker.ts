@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { BrowserPickerOutcome } from '../../contracts/records/hosts/browser.ts'
@@ -28,6 +28,7 @@ export function useBrowserElementPicker() {
   const pendingPickerAttachment = useBrowserTabsStore((state) => state.pendingPickerAttachment)
   const targetsHere = useAppStore(useShallow(currentPickTargetIds)).map(describePickTarget)
   const [targetsThere, setTargetsThere] = useState<BrowserPickTarget[]>([])
+  useEffect(() => (pickerActive ? stopOnEscape() : undefined), [pickerActive])
   return {
     pickerActive,
     pendingPickerAttachment,
@@ -43,14 +44,29 @@ export function useBrowserElementPicker() {
   }
 }
 
+function stopPicker(): void {
+  ignoreFailure(callHost('browserCancelPicker'))
+  browser().setPickerActive(false)
+}
+
+/** Stops the picker even if the focus is outside of the web page, such as on the button that started it. */
+function stopOnEscape(): () => void {
+  const stop = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return
+    // Otherwise, the key would also close the browser.
+    event.preventDefault()
+    event.stopPropagation()
+    stopPicker()
+  }
+  addEventListener('keydown', stop, { capture: true })
+  return () => removeEventListener('keydown', stop, { capture: true })
+}
+
 let lastPick = 0
 
 async function startPicker(onTargets: (targets: BrowserPickTarget[]) => void): Promise<void> {
   const { pickerActive, activeTabId: tabId, setPickerActive, setPendingPickerAttachment } = browser()
-  if (pickerActive) {
-    ignoreFailure(callHost('browserCancelPicker'))
-    return setPickerActive(false)
-  }
+  if (pickerActive) return stopPicker()
   if (!tabId) return void toast.danger(t('Open a page first.'))
 
   lastPick += 1
