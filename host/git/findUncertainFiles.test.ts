@@ -68,6 +68,26 @@ it.each<[string, boolean, Call[]]>([
   ['during an edit of another file', true, [edit('/project/src/aa.ts'), edit('/project/a.ts')]],
   ["during an edit of this file and another agent's command", false, [edit('src/a.ts'), { thread: 'other' }]],
   ["during a command and another agent's command", true, [{}, { thread: 'other' }]],
+  [
+    "during a command and another agent's command, after an edit of this file",
+    false,
+    [{ ...edit('src/a.ts'), from: -30, to: -20 }, {}, { thread: 'other' }],
+  ],
+  [
+    "during a command and another agent's command, after both have edited this file",
+    true,
+    [
+      { ...edit('src/a.ts'), from: -30, to: -20 },
+      { ...edit('src/a.ts'), thread: 'other', from: -30, to: -20 },
+      {},
+      { thread: 'other' },
+    ],
+  ],
+  [
+    "during another agent's command, after an edit of this file",
+    true,
+    [{ ...edit('src/a.ts'), from: -30, to: -20 }, { thread: 'other' }],
+  ],
   ['during a command and that of an agent in another project', true, [{}, { thread: 'inPart' }]],
   [
     "during a command and another agent's edit of another file",

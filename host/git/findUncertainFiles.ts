@@ -28,8 +28,8 @@ const LAG_MS = 1000
 /**
  * Returns which of the files that have changed during a turn may have been changed by others than its agent.
  * A file is the agent's if its last change happened during an edit that names it, or during another of the
- * agent's calls while no other thread's agent was making one in the same checkout. Deleted files also count as
- * the agent's, because a revert only brings them back.
+ * agent's calls. If other threads' agents were making calls in the same checkout at that moment, only this agent
+ * may have edited the file. Deleted files also count as the agent's, because a revert only brings them back.
  */
 export async function findUncertainFiles(
   store: Store,
@@ -49,8 +49,11 @@ export async function findUncertainFiles(
       return hasBegun && at <= endedAt + (isOwn && names ? LAG_MS : 0) && (!names || isNamed(names, path))
     })
     const edits = running.filter(({ names }) => names)
-    const likely = edits.length > 0 ? edits : running
-    return likely.length > 0 && likely.every(({ isOwn }) => isOwn)
+    if (edits.length > 0) return edits.every(({ isOwn }) => isOwn)
+    if (running.every(({ isOwn }) => isOwn)) return running.length > 0
+    const edited = calls.filter(({ names }) => names && isNamed(names, path))
+    const isOwnFile = edited.length > 0 && edited.every(({ isOwn }) => isOwn)
+    return isOwnFile && running.some(({ isOwn }) => isOwn)
   }
   const uncertain: string[] = []
   for (const { path } of changed) {
