@@ -276,6 +276,34 @@ it("reverts only what is surely the agent's work, and keeps a copy of it", async
   expect(read()).toEqual(['agent\n', 'agent\nmine\n', 'mine\n', 'other\n', 'agent\n', undefined])
 })
 
+it.each([
+  ['is also reverted', { files: ['code'], kept: ['kept'] }, ['code', 'since'], ['notes']],
+  ['stays if the user keeps all files', { files: [], kept: ['code', 'kept'] }, [], ['notes', 'since']],
+])('what the agent changed after the user was asked %s', async (_outcome, choice, files, left) => {
+  const folder = testRepository({ code: 'one\n', kept: 'one\n', since: 'one\n' })
+  const { client } = host()
+  const command = { kind: 'add-existing', path: folder.path }
+  const { project } = await client.post<{ project: Project }>('/api/projects/command', command)
+  const steps = script(
+    { run: 'echo agent | tee code > kept' },
+    { run: 'echo agent > since' },
+    { run: 'never allowed' },
+  )
+  const thread = await driveThread(client, steps, { projectId: project.id, userMessageItemId: 'm1' })
+  await thread.until('needs_approval')
+  await thread.answer('allow')
+  await expect.poll(() => folder.read('kept')).toBe('agent\n')
+  await thread.until('needs_approval')
+  folder.write({ notes: 'mine\n' })
+  // Changes right before a call count as made by it.
+  await wait(1100)
+  await thread.answer('allow')
+  await expect.poll(() => folder.read('since')).toBe('agent\n')
+  const revert = { checkpointItemId: 'm1', operationKey: 'k', ...choice }
+  expect(await thread.post('checkpoint-revert', revert)).toMatchObject({ files, left })
+  expect(['code', 'kept', 'since'].filter((path) => folder.read(path) === 'one\n')).toEqual(files)
+})
+
 it("says which of the agent's changes were already pushed", async () => {
   // Give the first commit an old date: Git can't tell which of two commits is newer if both were made within
   // the same second.

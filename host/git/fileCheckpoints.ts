@@ -4,6 +4,7 @@ import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { deflateRawSync, inflateRawSync } from 'node:zlib'
+import type { ProcedurePayload } from '../../renderer/contracts/procedures/catalogue.ts'
 import type {
   FileCheckpoint,
   FileCheckpointTurn,
@@ -332,20 +333,27 @@ export class FileCheckpoints {
   }
 
   /**
-   * Reverts what the agent has surely changed since this message, or the `chosen` files. Changes that others
-   * made between the turns stay, and so do those that the user made in our own editor.
+   * Reverts what the agent has surely changed since this message. If the user was asked about a file, the
+   * answer decides instead. Changes that others made between the turns stay, and so do those that the user made
+   * in our own editor.
    */
   async revert(
     folder: string,
     threadId: string,
     itemId: string,
-    chosen?: readonly string[],
+    { files: chosen, kept }: Pick<ProcedurePayload<'revertCheckpoint'>, 'files' | 'kept'> = {},
   ): Promise<FilesReverted | undefined> {
     const row = this.#require(threadId, itemId)
     const present = await snapshotFolder(folder)
     const { files: all, uncertain, turns, ...rest } = await this.#filesSince(folder, threadId, row, present)
-    const files = all.filter((path) => (chosen ? chosen.includes(path) : !uncertain.has(path)))
-    const left = chosen ? rest.left : [...rest.left, ...all.filter((path) => uncertain.has(path))]
+    const wanted = new Set(chosen)
+    // Older clients don't send `kept`, so their users may have been asked about any of these files.
+    const asked = new Set(chosen && [...chosen, ...(kept ?? all)])
+    // If the user chose none of them, the dialog has said that no files will be reverted.
+    const choseNone = asked.size > 0 && wanted.size === 0
+    const spared = new Set(all.filter((path) => !asked.has(path) && (choseNone || uncertain.has(path))))
+    const files = all.filter((path) => (asked.has(path) ? wanted.has(path) : !spared.has(path)))
+    const left = [...rest.left, ...spared]
     if (files.length === 0) return left.length > 0 ? { files, left } : undefined
     const { repository } = row
     const copyItemId = randomUUID()

@@ -13,7 +13,7 @@ import type { ThreadParts } from './threadParts.ts'
 export async function revertCheckpoint(
   parts: ThreadParts,
   threadId: string,
-  { checkpointItemId, files, asSeen }: Omit<ProcedurePayload<'revertCheckpoint'>, 'threadId'>,
+  { checkpointItemId, files, kept, asSeen }: Omit<ProcedurePayload<'revertCheckpoint'>, 'threadId'>,
   commit: Commit,
 ): Promise<ProcedureResult<'revertCheckpoint'>> {
   const { host, histories, feed, threads } = parts
@@ -32,7 +32,7 @@ export async function revertCheckpoint(
     const folder = locationHostPath(location)
     try {
       reverted = await inCheckoutQueue(folder, () =>
-        checkpoints.revert(folder, threadId, checkpointItemId, files),
+        checkpoints.revert(folder, threadId, checkpointItemId, { files, kept }),
       )
     } catch (error) {
       if (error instanceof HostError) throw error

@@ -65,6 +65,7 @@ const RevertSchema = z.object({
   checkpointItemId: nonEmpty,
   operationKey: nonEmpty,
   files: z.array(nonEmpty).optional(),
+  kept: z.array(nonEmpty).optional(),
   asSeen: AsSeenSchema.optional(),
 })
 const SteerSchema = SteerInputSchema.omit({ threadId: true })

@@ -30,8 +30,8 @@ export type CheckpointRevertRequest = {
   itemId: string
   userItemId: string
   projectLocation?: ProjectLocation | undefined
-  /** The files to revert. By default, all that the agent has changed. */
-  files?: readonly string[] | undefined
+  /** Which files the user wants to revert. By default, all that the agent has changed. */
+  choice?: Pick<ProcedurePayload<'revertCheckpoint'>, 'files' | 'kept'> | undefined
 }
 
 const hostActions: CheckpointActions = {
@@ -52,7 +52,7 @@ export function createCheckpointReverter(threadId: string) {
   let isRunning = false
 
   return async function performCheckpointRevert(
-    { itemId, userItemId, seen, projectLocation, files: chosen }: CheckpointRevertRequest,
+    { itemId, userItemId, seen, projectLocation, choice }: CheckpointRevertRequest,
     actions = hostActions,
   ): Promise<boolean> {
     if (isRunning) return false
@@ -69,7 +69,7 @@ export function createCheckpointReverter(threadId: string) {
       threadId,
       checkpointItemId: itemId,
       operationKey,
-      ...(chosen && { files: [...chosen] }),
+      ...choice,
       ...seen(getThread(threadId)?.remoteServerId),
     }
     const { outcome, files, copyItemId, left } = await untilAnswered(() => actions.revertCheckpoint(request))

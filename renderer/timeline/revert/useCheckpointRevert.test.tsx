@@ -55,7 +55,10 @@ it('asks before reverting files, even if the user disabled the confirmation for 
   expect(revertCheckpoint).toHaveBeenCalledTimes(2)
   await confirm.click()
   await expect.poll(() => revertCheckpoint.mock.calls.length).toBe(3)
-  expect(revertCheckpoint.mock.lastCall![0]).toMatchObject({ files: ['agents.ts'] })
+  expect(revertCheckpoint.mock.lastCall![0]).toMatchObject({
+    files: ['agents.ts'],
+    kept: ['both.ts', 'kept.ts'],
+  })
 })
 
 it('reverts only files that the dialog has listed, even if the user confirms at once', async () => {

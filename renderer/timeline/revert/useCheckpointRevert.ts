@@ -120,8 +120,8 @@ export function useCheckpointRevert(
       const found = question.files ? undefined : await question.look
       if (found?.files?.length) return
       const { itemId, userItemId, files, kept } = question
-      const wanted = kept && files?.filter((path) => !kept.has(path))
-      if (!(await revert({ itemId, userItemId, seen, files: wanted }))) return
+      const choice = kept && { files: files?.filter((path) => !kept.has(path)), kept: [...kept] }
+      if (!(await revert({ itemId, userItemId, seen, choice }))) return
       if (question.dontAskAgain) writeStoredText(SKIP_CONFIRMATION_KEY, '1')
       setOpen(false)
       useAppStore.getState().requestComposerFocus(threadId)

@@ -147,6 +147,12 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
         operationKey: nonEmpty,
         /** The files to revert. By default, all that the agent has changed. */
         files: z.array(nonEmpty).optional(),
+        /**
+         * The files that the user wants to keep. Files in neither list have changed since the user was asked.
+         * They are reverted if only the agent has changed them, unless the user keeps all files. Older hosts
+         * ignore this, and only revert `files`.
+         */
+        kept: z.array(nonEmpty).optional(),
         asSeen: AsSeenSchema.optional(),
       }),
     result: () =>
