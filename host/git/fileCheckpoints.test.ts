@@ -276,8 +276,11 @@ it("reverts only what is surely the agent's work, and keeps a copy of it", async
   expect(read()).toEqual(['agent\n', 'agent\nmine\n', 'mine\n', 'other\n', 'agent\n', undefined])
 })
 
+// If Git doesn't ignore installed packages, the user is asked about thousands of files.
+const packages = Array.from({ length: 3000 }, (_package, index) => `node_modules/package-${index}`)
+
 it.each([
-  ['is also reverted', { files: ['code'], kept: ['kept'] }, ['code', 'since'], ['notes']],
+  ['is also reverted', { files: ['code', ...packages], kept: ['kept'] }, ['code', 'since'], ['notes']],
   ['stays if the user keeps all files', { files: [], kept: ['code', 'kept'] }, [], ['notes', 'since']],
 ])('what the agent changed after the user was asked %s', async (_outcome, choice, files, left) => {
   const folder = testRepository({ code: 'one\n', kept: 'one\n', since: 'one\n' })

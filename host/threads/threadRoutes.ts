@@ -231,7 +231,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
     post(
       '/api/threads/:threadId/checkpoint-revert',
       'session:operate',
-      '64 KB',
+      '4 MB',
       RevertSchema,
       ({ params: { threadId }, body, commit }) =>
         threads.whileReverting(threadId, () => revertCheckpoint(parts, threadId, body, commit)),
