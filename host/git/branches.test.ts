@@ -400,6 +400,31 @@ describe('with a remote', () => {
     },
   )
 
+  it.each([
+    ['origin/main', 'pushed'],
+    ['upstream/next', 'pushed'],
+    ['ada/next', 'contributors_branch'],
+  ])("under its own name, a worktree's branch that was created from %s is: %s", async (start, outcome) => {
+    const { remote, mine, theirs } = twoClones({ a: '1' })
+    const fork = testFolder()
+    fork.git('clone', '--quiet', '--bare', remote.path, '.')
+    theirs.git('push', '--quiet', fork.path, 'main:next')
+    for (const name of ['upstream', 'ada']) mine.git('remote', 'add', name, fork.path)
+    mine.git('fetch', '--quiet', '--all')
+    const worktree = testFolder()
+    mine.git('worktree', 'add', '--quiet', '-b', 'review', worktree.path, start)
+    commit(worktree, { b: '1' })
+    const named = { remote: 'origin', branch: 'review', setUpstream: true }
+    const push = call('gitPush', { projectLocation: worktree.location, ...named })
+    expect(
+      await push.then(
+        () => 'pushed',
+        ({ code }: { code: string }) => code,
+      ),
+    ).toBe(outcome)
+    expect(remote.git('branch', '--list', 'review') !== '').toBe(outcome === 'pushed')
+  })
+
   it("counts commits as pushed once the user's fork has them, even if the original repository doesn't", async () => {
     const { remote, mine, theirs } = twoClones({ a: '1' })
     const fork = testFolder()

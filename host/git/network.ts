@@ -341,6 +341,8 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
   }
   const set = await readPushSettings(folder, branch, tracking)
   const remote = await choosePushRemote(folder, options.remote, tracking, set)
+  // Clients pass this remote if a worktree's branch still tracks the one that it was created from.
+  if (options.remote === 'origin' && !set.isForPushes) await refuseContributorsBranch(folder, branch, set)
   if (tracking === '' && !set.isAddress) await refuseFormerMain(folder, branch, remote)
   // If a branch tracks another local branch, make it track the pushed remote branch instead. Otherwise, the
   // pushed commits would still count as ahead. After a push to a URL, there is no remote branch to track.
@@ -362,10 +364,8 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
     // Git refuses to push if the branch tracks a remote branch with another name, and no setting says where
     // to push it. This happens if the branch was created from that remote branch, so push it under its own
     // name.
-    if (leaveToGit && /does not match\s+the name of your current branch/.test(error.printed)) {
-      await refuseContributorsBranch(folder, branch, set)
+    if (leaveToGit && /does not match\s+the name of your current branch/.test(error.printed))
       return push(folder, { remote: 'origin', branch, setUpstream: true })
-    }
     if (isBehind(error) && (await isRewritten(folder, branch))) throw rewritten(error.printed)
     // Git and the remote start the lines of their errors like this. If there are no such lines, a hook has
     // refused the push.
@@ -391,7 +391,8 @@ async function refuseContributorsBranch(
   // In the clone of the user's fork, the original repository is mostly called `upstream`. Under another name, it
   // is recognised by branches that the fork has, too, such as `main`.
   const copy = `refs/remotes/${usual}/${theirs}`
-  if (to === 'upstream' || (await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', copy]))) return
+  if (['', usual, 'upstream'].includes(to)) return
+  if (await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', copy])) return
   const sentence = `This branch comes from "${theirs}" on ${to}. Run git push ${to} HEAD:${theirs} to update that, or git push -u ${usual} ${branch} to publish yours.`
   throw new HostError(409, 'contributors_branch', sentence)
 }
