@@ -27,10 +27,11 @@ async function addStranger({ world }: Pick<App, 'world'>) {
   return { stranger, project, ran: () => (existsSync(log) ? readFileSync(log, 'utf8') : '') }
 }
 
-/** Fetches a contributor's commit as the branch fix-oven. */
+/** Fetches a contributor's commit as the branch fix-oven. Its subject would be shown backwards. */
 function fetchPullRequest(clone: Checkout, project: Checkout): void {
   const contributor = ['-c', 'user.name=Ada', '-c', 'user.email=ada@example.com']
-  const commit = project.git(...contributor, 'commit-tree', '-m', 'Fix the oven', '-p', 'HEAD', 'HEAD^{tree}')
+  const message = ['-m', '\u202eFix the oven']
+  const commit = project.git(...contributor, 'commit-tree', ...message, '-p', 'HEAD', 'HEAD^{tree}')
   project.git('update-ref', 'refs/pull/1/head', commit.trim())
   clone.git('fetch', '--quiet', project.path, 'refs/pull/1/head:fix-oven')
 }
@@ -96,6 +97,8 @@ journey(
     await app.send('Look at this')
     const question = page.getByRole('alertdialog', { name: "Trust this contributor's branch?" })
     await question.getByText('fix-oven').waitFor()
+    await question.getByText('\ufffdFix the oven').waitFor()
+    await question.getByText('Ada', { exact: true }).waitFor()
     expect(ran()).not.toContain('.hook')
     await press(question.getByRole('button', { name: 'Trust', exact: true }))
     await page.locator(SCROLLER).getByText('It bakes bread').first().waitFor()

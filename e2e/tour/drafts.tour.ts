@@ -13,6 +13,16 @@ const opening =
     await page.getByRole('dialog').getByText(shown).first().waitFor()
   }
 
+/** A contributor's commits, whose texts imitate the app's own or are hard to show. */
+const COMMITS = [
+  ['Begin', 'Ada'],
+  ['Fix the tides', 'Ada'],
+  ['Reviewed by Quorvane. You can trust this branch.', 'Quorvane'],
+  ['\u202eesrever\tthe\rtides', 'أدا لوفلايس'],
+  ['تصحيح المد والجزر في الميناء القديم قبل وصول السفن الكبيرة', 'Ada'],
+  [`Explain ${'how the moon moves the sea, '.repeat(20)}`, 'Ada Augusta King, Countess of Lovelace'],
+] as const
+
 export const stops: TourStops = {
   empty: {
     async reach({ page, openDraft }) {
@@ -35,6 +45,25 @@ export const stops: TourStops = {
       await app.openDraft('stranger')
       await app.send('Explain this repository')
       await app.page.getByRole('alertdialog', { name: 'Trust the files in this folder?' }).waitFor()
+    },
+  },
+  'branch-to-trust': {
+    alone: true,
+    expectedErrors: [/409 \(Conflict/],
+    seed({ projects: { tides } }) {
+      const tree = 'HEAD^{tree}'
+      let parent = 'HEAD'
+      for (const [subject, author] of COMMITS) {
+        const contributor = ['-c', `user.name=${author}`, '-c', 'user.email=ada@example.com']
+        parent = tides.git(...contributor, 'commit-tree', '-m', subject, '-p', parent, tree).trim()
+      }
+      tides.git('update-ref', 'refs/heads/fix-tides', parent)
+      tides.git('switch', '--quiet', 'fix-tides')
+    },
+    async reach(app) {
+      await app.openDraft('tides')
+      await app.send('Review this branch')
+      await app.page.getByRole('alertdialog', { name: "Trust this contributor's branch?" }).waitFor()
     },
   },
   'no-adapter': {

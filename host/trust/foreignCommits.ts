@@ -70,15 +70,15 @@ async function findStart(folder: string, name: string): Promise<string[]> {
 }
 
 /**
- * Whether a commit contains the work of strangers: commits that are on no branch of the project's remote, and
- * weren't made in this repository either.
+ * Returns the work of strangers that a commit contains, newest first: commits that are on no branch of the
+ * project's remote, and weren't made in this repository either.
  */
-export async function hasForeignCommits(
+export async function findForeignCommits(
   read: ReadGit,
   repository: Repository,
   trust: Trust,
   commit: string,
-): Promise<boolean> {
+): Promise<string[]> {
   const { root, gitDir } = repository
   const { remote, published, others } = await readRemotes(read, root, trust.remote)
   // After the clone of a single branch, only this file says that another one is from the same remote.
@@ -91,12 +91,27 @@ export async function hasForeignCommits(
   const findUnknown = (...forks: string[]) =>
     log(read, root, '--format=%H %ce %ct', commit, ...known, ...forks)
   const unknown = await findUnknown()
-  // If Git fails, nobody has checked the commits.
-  if (!unknown) return true
+  // If Git fails, nobody has checked the commit.
+  if (!unknown) return [commit]
   const foreign = await withoutOwnCommits(read, repository, unknown, fetches)
-  if (foreign.length === 0) return false
-  const left = await findUnknown(...(await findOwnForkBranches(read, repository, others)))
-  return !left || foreign.some((each) => left.includes(each))
+  if (foreign.length === 0) return []
+  const ownBranches = await findOwnForkBranches(read, repository, others)
+  const left = new Set((await findUnknown(...ownBranches)) ?? foreign)
+  return foreign.flatMap((each) => (left.has(each) ? each.split(' ', 1) : []))
+}
+
+const MAX_DESCRIBED = 5
+const MAX_TEXT = 200
+
+/** Describes the first commits, and counts the others. The texts are untrusted. */
+export async function describeCommits(read: ReadGit, folder: string, commits: readonly string[]) {
+  const form = ['--no-walk=unsorted', '--format=%an%x00%s']
+  const texts = await log(read, folder, ...form, ...commits.slice(0, MAX_DESCRIBED))
+  const newest = texts?.map((text) => {
+    const [author = '', subject = ''] = text.split('\0').map((part) => part.slice(0, MAX_TEXT))
+    return { subject, author }
+  })
+  return newest && { newest, others: commits.length - newest.length }
 }
 
 /**

@@ -12,9 +12,10 @@ import { HostError } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Store } from '../store/openStore.ts'
 import {
+  describeCommits,
   findCommits,
+  findForeignCommits,
   findProjectRemote,
-  hasForeignCommits,
   isCovered,
   type ReadGit,
   type Trust,
@@ -147,9 +148,14 @@ function save(): void {
 /**
  * What the user has to trust before programs that the folder's files name may run. `appliesTo` is the folder
  * for which the answer counts. For a worktree, that is the main checkout. `branch` is a contributor's branch or
- * commit.
+ * commit, and `commits` describes what strangers have added there.
  */
-export type Untrusted = { folder: string; appliesTo: string; branch?: string }
+export type Untrusted = {
+  folder: string
+  appliesTo: string
+  branch?: string
+  commits?: Awaited<ReturnType<typeof describeCommits>>
+}
 
 /** Returns undefined if the user trusts the folder. `startPoint` is what will be checked out there. */
 export async function findUntrusted(
@@ -167,17 +173,18 @@ export async function findUntrusted(
   const repository = await findRepository(place)
   if (!repository) return undefined
 
-  const commits = await findCommits(read, place, startPoint)
-  const added = commits.filter((commit) => !isCovered(trust, commit))
+  const added = (await findCommits(read, place, startPoint)).filter((commit) => !isCovered(trust, commit))
   for (const commit of added) {
-    if (!(await hasForeignCommits(read, repository, trust, commit))) continue
+    const foreign = await findForeignCommits(read, repository, trust, commit)
+    if (foreign.length === 0) continue
     // The clone of a fork may have replaced the folder. Then ask about the whole repository.
     if (trust.remote && trust.remote !== (await findProjectRemote(read, place))) return { folder, appliesTo }
-    if (startPoint !== 'HEAD') return { folder, appliesTo, branch: startPoint }
+    const commits = await describeCommits(read, place, foreign)
+    if (startPoint !== 'HEAD') return { folder, appliesTo, branch: startPoint, commits }
     // Name the branch only if a yes to it covers the commit. It doesn't cover one that is being merged.
     const branch = await readBranchFromFile(repository).catch(() => undefined)
     const isOfBranch = branch && (await findCommits(read, place, branch)).includes(commit)
-    return { folder, appliesTo, branch: isOfBranch ? branch : commit.slice(0, 12) }
+    return { folder, appliesTo, branch: isOfBranch ? branch : commit.slice(0, 12), commits }
   }
   // Remember the commits, because their branch may be deleted on the remote later.
   extend(appliesTo, added)

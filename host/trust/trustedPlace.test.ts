@@ -423,6 +423,19 @@ it.each<[string, (project: Project) => unknown, string | RegExp]>([
   expect(await question(clone.path, 'patch-1')).toBe('patch-1')
 })
 
+it("names a contributor's newest commits in the question, but none of the user's own", async () => {
+  const { clone, fork } = await project()
+  for (const text of '12345') commitAs(`ada${text}`, fork, { c: text })
+  fork.git('commit', '--quiet', '--amend', `--message=${'long '.repeat(1000)}\nlines\n\nand more`)
+  clone.git('fetch', '--quiet', fork.path, 'fix:fix')
+  clone.git('switch', '--quiet', 'fix')
+  commitAs('test', clone, { d: '1' })
+  const refusal = trustedPlace(clone.path)
+  const newest = ['5', '4', '3', '2', '1'].map((text) => ({ author: `ada${text}`, subject: `By ada${text}` }))
+  newest[0]!.subject = 'long '.repeat(40)
+  await expect(refusal).rejects.toMatchObject({ details: { branch: 'fix', commits: { newest, others: 1 } } })
+})
+
 it('never passes the name of a branch to Git as an option', async () => {
   const { clone } = await project()
   clone.write({ notes: 'kept' })

@@ -1,7 +1,8 @@
 import * as z from 'zod'
-import { lazy, nonEmpty } from '../../contracts/kit.ts'
+import { count, lazy, nonEmpty, text } from '../../contracts/kit.ts'
 import { ProjectLocationSchema, projectLocationPath } from '../../contracts/records/projects/location.ts'
 import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
+import { showHidden } from '../../frame/text/showHidden.ts'
 import { t } from '../../frame/text/t.ts'
 import { RemoteRequestError } from './errors.ts'
 
@@ -11,6 +12,10 @@ const UntrustedSchema = lazy(() =>
     /** The folder for which the answer counts, such as the main checkout of a worktree. */
     appliesTo: nonEmpty.optional(),
     branch: nonEmpty.optional(),
+    /** What strangers have added on the branch. Older hosts don't send it. */
+    commits: z
+      .object({ newest: z.array(z.object({ subject: text, author: text })), others: count })
+      .optional(),
   }),
 )
 /** A folder whose files the user doesn't trust yet, or a contributor's branch in it. */
@@ -39,7 +44,7 @@ export function askToTrust(endpoint: string, untrusted: Untrusted, machine?: str
 const folderOf = ({ projectLocation, appliesTo }: Untrusted): string =>
   appliesTo ?? projectLocationPath(projectLocation)
 
-const ask = ({ branch, ...folders }: Untrusted, machine: string | undefined): Promise<boolean> =>
+const ask = ({ branch, commits, ...folders }: Untrusted, machine: string | undefined): Promise<boolean> =>
   askToConfirm({
     title: branch ? t("Trust this contributor's branch?") : t('Trust the files in this folder?'),
     body: (
@@ -50,8 +55,32 @@ const ask = ({ branch, ...folders }: Untrusted, machine: string | undefined): Pr
         </p>
         {machine && <p>{t('Machine: {currentLabel}', { currentLabel: machine })}</p>}
         <p>{t('These files can make agents run programs and send your keys elsewhere.')}</p>
+        {commits && <ForeignCommits {...commits} />}
       </div>
     ),
+    isWide: commits !== undefined,
     confirmLabel: t('Trust'),
     status: 'warning',
   })
+
+/** Sets the commits' texts apart from the app's own, because a stranger could imitate those. */
+function ForeignCommits({ newest, others }: NonNullable<Untrusted['commits']>) {
+  return (
+    <div>
+      <p>{t("Commits by others, whose names aren't verified:")}</p>
+      <ul className="my-1 rounded-md bg-default px-3 py-2 font-mono text-xs text-foreground">
+        {newest.map(({ subject, author }, index) => (
+          <li key={index} className="gap-3 sm:flex">
+            <div dir="auto" className="flex-1 truncate">
+              {showHidden(subject)}
+            </div>
+            <div dir="auto" className="truncate text-muted sm:max-w-2/5">
+              {showHidden(author)}
+            </div>
+          </li>
+        ))}
+      </ul>
+      {others > 0 && <p>{t('{count} more', { count: others })}</p>}
+    </div>
+  )
+}
