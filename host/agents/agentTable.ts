@@ -32,6 +32,8 @@ export type AgentDefinition = {
   sessionMeta?: Record<string, unknown>
   /** The package from which the host can install and update the command. */
   npm?: string
+  /** The oldest version of Node.js that can run the package, if the host itself also runs on older ones. */
+  oldestNode?: string
   /** The id that clients use to install the agent. */
   registryId?: string
   /**
@@ -210,6 +212,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     interactiveSessions: { resume: 'resume', folder: '--cd', saysMissing: 'No saved session found' },
     args: [],
     npm: '@agentclientprotocol/codex-acp',
+    oldestNode: '22.15',
     registryId: 'codex-acp',
     adapts: { program: 'codex', variable: 'CODEX_PATH' },
     codeSignInArgs: ['cli', 'login', '--device-auth'],

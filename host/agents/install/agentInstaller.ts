@@ -49,7 +49,11 @@ export function createAgentInstaller(host: HostContext): AgentInstaller {
   }
 
   async function install(definition: Installable): Promise<void> {
-    const { kind, npm: name, adapts } = definition
+    const { kind, label, npm: name, adapts, oldestNode } = definition
+    if (oldestNode && oldestNode.localeCompare(process.versions.node, 'en', { numeric: true }) > 0) {
+      const message = `${label} needs Node.js ${oldestNode} or newer. Install it, then start Quorvane again.`
+      throw new HostError(422, 'node_too_old', message)
+    }
     const version = await latestVersion(name, { folder: host.dataDir, signal })
     const needsProgram = adapts !== undefined && findExecutable(adapts.program, host.agentPath) !== undefined
     const before = readOwnCopies(host)[kind]

@@ -4,7 +4,7 @@ import { createServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import type { AgentStatusReport } from '../../../renderer/contracts/records/agents/agentStatusReport.ts'
 import { openCertificate } from '../../access/certificate.ts'
 import { addProject, startConversation } from '../../testing/startConversation.ts'
@@ -168,6 +168,16 @@ it("reports that npm doesn't trust the certificate of its registry", async () =>
   await expect(latestVersion(ADAPTER, place)).rejects.toThrow("npm doesn't trust the certificate")
   server.close()
   vi.stubEnv('npm_config_registry', registry.address)
+})
+
+it.each([
+  ['22.9.0', 'Codex needs Node.js 22.15 or newer.'],
+  ['22.15.0', 'npm failed'],
+])("asks npm for Codex's adapter only if this Node.js can run it (%s)", async (version, failure) => {
+  vi.spyOn(process.versions, 'node', 'get').mockReturnValue(version)
+  onTestFinished(() => void vi.restoreAllMocks())
+  const install = host.client.call('installAcpRegistryAgent', { agentId: 'codex-acp' })
+  await expect(install).rejects.toThrow(failure)
 })
 
 it('refuses to install an agent that is neither built in nor in the registry', async () => {
