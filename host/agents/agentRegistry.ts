@@ -70,6 +70,12 @@ export type AgentRegistry = {
   close(): Promise<void>
 }
 
+/** The part of the registry that running threads use. */
+export type ThreadAgents = Pick<
+  AgentRegistry,
+  'find' | 'isKnown' | 'whyMissing' | 'require' | 'report' | 'noteSession' | 'noteSignIn'
+>
+
 /** An agent's last status. `program` identifies the program and the account that it is about. */
 type Known = { program: string; status: AgentStatus; silence?: Silence }
 

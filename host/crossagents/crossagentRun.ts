@@ -9,7 +9,7 @@ import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts
 import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { AgentSelection, CrewRole } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { agentErrorMessage } from '../agents/agentErrorMessage.ts'
-import type { AgentRegistry } from '../agents/agentRegistry.ts'
+import type { ThreadAgents } from '../agents/agentRegistry.ts'
 import { isSignInMissing, startAgentSession, type AgentSession } from '../agents/agentSession.ts'
 import { createUpdateMapper } from '../agents/updateMapper.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
@@ -27,7 +27,7 @@ export type RunPlace = {
   cwd(): string
   userMcpServers: OfferedMcpServers
   appVersion: string
-  agents: AgentRegistry
+  agents: ThreadAgents
   usage: UsageLog
   requests: OpenRequests
   report(events: RuntimeEvent[]): void

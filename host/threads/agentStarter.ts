@@ -1,7 +1,7 @@
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
 import type { ThreadInput } from '../../renderer/contracts/records/threads/threadInput.ts'
-import type { AgentRegistry } from '../agents/agentRegistry.ts'
+import type { ThreadAgents } from '../agents/agentRegistry.ts'
 import type { AgentSession, SessionStart } from '../agents/agentSession.ts'
 import { createWarmAgent } from '../agents/warmAgent.ts'
 import type { ToolOwners } from '../agentTools/agentTool.ts'
@@ -23,7 +23,7 @@ export type ServerChoice = Pick<ThreadInput['config'], 'mcpServerOverrides'>
  * Starts agents with the host's own tools, either for a thread or in advance, so that the next thread starts
  * faster.
  */
-export function createAgentStarter(host: HostContext, agents: AgentRegistry) {
+export function createAgentStarter(host: HostContext, agents: ThreadAgents) {
   const { settings, appVersion } = host
   const warmAgent = createWarmAgent()
   const toolServer = createToolServer(host)

@@ -3,16 +3,20 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { DEFAULT_SHARED_SETTINGS } from '../../renderer/contracts/settings/sharedSettings.ts'
 import { HOME_PROJECT_ID } from '../../renderer/contracts/records/projects/project.ts'
 import { isTurnActiveStatus } from '../../renderer/contracts/records/threads/thread.ts'
-import type { AgentSession, SessionStart } from '../agents/agentSession.ts'
+import type { ThreadAgents } from '../agents/agentRegistry.ts'
+import type { AgentSession } from '../agents/agentSession.ts'
+import { createUsageLog } from '../agents/usage/usageLog.ts'
 import { createEventHub } from '../events/eventHub.ts'
 import { createHistories } from '../history/histories.ts'
 import type { HostContext } from '../hostContext.ts'
 import { createHostSignals } from '../hostSignals.ts'
 import { HostError } from '../http/hostError.ts'
+import { createActivityLog } from '../profile/activityLog.ts'
 import { createCatalog } from '../store/catalog.ts'
 import { openStore } from '../store/openStore.ts'
 import { expectNoFault, randomFrom } from '../testing/randomWalks.ts'
 import { withFirstMessages } from './firstMessages.ts'
+import type { AgentStarter } from './agentStarter.ts'
 import type { PlaceTaken } from './placeOfThread.ts'
 import { recoverThreads } from './recoverThreads.ts'
 import { createFollowUps, type WaitingInput } from './followUps.ts'
@@ -38,7 +42,7 @@ const SIMULATED_ERRORS = [
 ]
 
 const world = vi.hoisted(() => ({
-  start: undefined as ((start: unknown) => Promise<unknown>) | undefined,
+  start: undefined as AgentStarter['start'] | undefined,
   provide: undefined as ((agentKind: string) => Promise<void>) | undefined,
   makePlace: undefined as
     | ((signal: AbortSignal, onTaken?: (taken: PlaceTaken) => void) => Promise<void>)
@@ -50,14 +54,19 @@ vi.mock(import('./newPlace.ts'), () => ({
   makePlace: async (_parts, _threadId, signal, _onSetUp, onTaken) => world.makePlace?.(signal, onTaken),
 }))
 vi.mock(import('./agentStarter.ts'), () => ({
-  createAgentStarter: () =>
-    ({
-      lendsDevices: () => false,
-      offerMcpServers: () => ({ names: [], withheld: [], key: 'same' }),
-      start: (start: unknown) => world.start!(start),
-      prewarm: async () => undefined,
-      close: async () => [],
-    }) as never,
+  createAgentStarter: () => ({
+    lendsDevices: () => false,
+    offerMcpServers: () => ({
+      key: 'same',
+      names: [],
+      withheld: [],
+      entriesFor: async () => [],
+      moduleEnvironment: async () => ({}),
+    }),
+    start: (...start) => world.start!(...start),
+    prewarm: async () => undefined,
+    close: async () => [undefined, undefined],
+  }),
 }))
 
 beforeAll(() => void vi.useFakeTimers())
@@ -87,19 +96,20 @@ function createHost() {
   } as unknown as HostContext
   let args = 0
   let isInstalled = true
-  const agents = {
-    find: (kind: string) =>
+  const agents: ThreadAgents = {
+    find: (kind) =>
       isInstalled && !missing.has(kind)
-        ? { kind, label: 'Agent', args: [String(args)], signIns: 0 }
+        ? { kind, label: 'Agent', command: 'agent', args: [String(args)], signIns: 0 }
         : undefined,
+    require: () => expect.unreachable(),
     isKnown: () => isInstalled,
     whyMissing: () => 'Missing',
     noteSession: () => undefined,
     noteSignIn: () => undefined,
-    report: () => ({ windows: [] }),
-  } as never
-  const usage = { recordTurn: () => undefined, recordLimits: () => undefined } as never
-  const activity = { noteRuns: () => undefined, notePrompt: () => undefined } as never
+    report: () => ({ windows: [], wsl: [], detecting: false, updatedAt: 0 }),
+  }
+  const usage = createUsageLog(store)
+  const activity = createActivityLog(store)
   /** The agents that the host has to install before it can start them. */
   const missing = new Set<string>()
   const adapters = {
@@ -111,10 +121,13 @@ function createHost() {
     const feed = createThreadFeed(host, histories)
     const followUps = createFollowUps(host, histories)
     const threads = withFirstMessages(
-      createThreadSupervisor({ host, histories, feed, agents, followUps, usage, activity }) as never,
+      {
+        ...createThreadSupervisor({ host, histories, feed, agents, followUps, usage, activity }),
+        stage: () => undefined,
+      },
       { host, histories, feed, followUps, adapters },
     )
-    recoverThreads({ host, histories, followUps } as never)
+    recoverThreads({ host, histories, followUps })
     threads.finishMoves()
     return { histories, followUps, threads }
   }
@@ -125,6 +138,31 @@ function createHost() {
     install: (isThere: boolean) => void (isInstalled = isThere),
     missing,
   }
+}
+
+const never = new Promise<never>(() => {})
+
+/** An agent that takes messages, but never answers or exits. */
+const SILENT_AGENT: AgentSession = {
+  id: 'session',
+  program: { firstTurn: never, noteTurnEnd: () => undefined, join: () => expect.unreachable() },
+  about: { protocolVersion: 1 },
+  choices: [],
+  commands: [],
+  isResumed: false,
+  hasInstructions: true,
+  isAsOffered: true,
+  signIn: undefined,
+  exited: never,
+  explain: async (error) => error,
+  act: () => ({}),
+  configure: async () => false,
+  prompt: () => never,
+  takeSpent: () => ({ tokens: undefined, sessionCostUsd: undefined }),
+  steer: async () => true,
+  changeGoal: async () => undefined,
+  cancel: async () => undefined,
+  close: () => never,
 }
 
 const words = (text: string) => ({
@@ -150,10 +188,7 @@ async function walk(
   const threadId = `thread-${seed}`
   let config: { model: string; approvalPolicy?: string } = { model: 'any', approvalPolicy: 'ask' }
   host.catalog.saveThread(
-    newThread(
-      { id: threadId, projectId: HOME_PROJECT_ID, title: 'T', agentKind: 'one', config: config as never },
-      {},
-    ),
+    newThread({ id: threadId, projectId: HOME_PROJECT_ID, title: 'T', agentKind: 'one', config }, {}),
   )
   const row = () => host.catalog.thread(threadId)!
   const heard: string[] = []
@@ -192,8 +227,7 @@ async function walk(
     await Promise.race([setUp, new Promise((resolve) => signal.addEventListener('abort', resolve))])
     if (!signal.aborted) states.write(threadId, { newPlace: undefined })
   }
-  world.start = async (asked) => {
-    const { signal, resume, listener } = asked as SessionStart
+  world.start = async ({ signal, resume, listener }) => {
     if (agent && !agent.isGone) fault = 'Two agents at once'
     const ms = 10 + random() * 200
     let exit = () => {}
@@ -218,11 +252,8 @@ async function walk(
     let early: ContentBlock[] | undefined
     /** A message that the agent reads after some work of its own, and drops if it is stopped before. */
     let unread: { blocks: ContentBlock[]; onDropped?: (() => void) | undefined } | undefined
-    const session: Partial<AgentSession> = {
-      id: 'session',
-      about: { protocolVersion: 1 },
-      choices: [],
-      commands: [],
+    return {
+      ...SILENT_AGENT,
       isResumed: resume !== undefined,
       exited,
       configure: async () => (
@@ -290,16 +321,14 @@ async function walk(
       },
       explain: (error) =>
         new Promise((resolve) => setTimeout(() => resolve(error ?? new Error('gone')), 300)),
-      takeSpent: () => ({}) as never,
     }
-    return session
   }
 
   const write = () => {
     const prompt = `message ${written.length + 1}`
     written.push(prompt)
     stoppedAt = undefined
-    return { threadId, prompt, config: config as never, userMessageItemId: `${threadId}-${prompt}` }
+    return { threadId, prompt, config, userMessageItemId: `${threadId}-${prompt}` }
   }
   const isNotLive = (error: unknown) => error instanceof HostError && error.code === 'thread_session_not_live'
   /** Sends the message like a client, which starts an agent with it if none is running. */
@@ -337,7 +366,7 @@ async function walk(
       stoppedAt = undefined
       followUps.resume(threadId)
       if (threads.isLive(threadId)) threads.wake(threadId)
-      else threads.launch(row(), { prompt: '', config: config as never })
+      else threads.launch(row(), { prompt: '', config })
     },
     withdraw() {
       const meant = followUps.steering(threadId)
@@ -351,7 +380,7 @@ async function walk(
     },
     open() {
       if (threads.isLive(threadId)) return false
-      threads.launch(row(), { prompt: '', config: config as never })
+      threads.launch(row(), { prompt: '', config })
     },
     stop() {
       if (!isTurnActiveStatus(row().status)) return false
@@ -388,7 +417,7 @@ async function walk(
       const unsent = histories.states.read(threadId).unheard?.find(({ isGivenUp }) => isGivenUp)
       if (!unsent || threads.isLive(threadId)) return false
       stoppedAt = undefined
-      threads.launch(row(), { prompt: '', config: config as never, userMessageItemId: unsent.itemId })
+      threads.launch(row(), { prompt: '', config, userMessageItemId: unsent.itemId })
     },
     'hand over'() {
       if (random() < 0.6) return false
@@ -399,7 +428,7 @@ async function walk(
     permit() {
       config = { ...config, approvalPolicy: config.approvalPolicy === 'ask' ? 'bypass' : 'ask' }
       host.store.transaction(() =>
-        threads.setPermissions(threadId, { approvalPolicy: config.approvalPolicy } as never),
+        threads.setPermissions(threadId, { approvalPolicy: config.approvalPolicy }),
       )
     },
     'end turn': () => (agent?.answer && !agent.isGone ? agent.answer('end_turn') : false),
@@ -474,21 +503,14 @@ it('loses no message, whatever the order of events', async () => {
 async function startSilentAgent() {
   const { host, begin } = createHost()
   const { threads, followUps } = begin()
-  const never = new Promise<never>(() => {})
-  world.start = async (asked) => ({
-    about: { protocolVersion: 1 },
-    choices: [],
-    commands: [],
-    exited: never,
-    configure: async () => false,
+  world.start = async ({ listener }) => ({
+    ...SILENT_AGENT,
     prompt() {
-      ;(asked as SessionStart).listener.onUpdate(words('Well, '))
+      listener.onUpdate(words('Well, '))
       return never
     },
-    steer: async () => true,
-    close: () => never,
   })
-  const config = { model: 'any' } as never
+  const config = { model: 'any' }
   const thread = newThread(
     { id: 'thread', projectId: HOME_PROJECT_ID, title: 'T', agentKind: 'one', config },
     {},
@@ -520,20 +542,11 @@ it('refuses to withdraw a steering message that an exiting agent may still read'
 it("doesn't wait for the installation of an agent that the user has already replaced", async () => {
   const { host, begin, missing } = createHost()
   const { threads } = begin()
-  const prompt = vi.fn(async () => 'end_turn')
-  world.start = async () => ({
-    about: { protocolVersion: 1 },
-    choices: [],
-    commands: [],
-    exited: new Promise(() => {}),
-    configure: async () => false,
-    prompt,
-    takeSpent: () => ({}),
-    close: async () => undefined,
-  })
+  const prompt = vi.fn<AgentSession['prompt']>(async () => 'end_turn')
+  world.start = async () => ({ ...SILENT_AGENT, prompt, close: async () => undefined })
   missing.add('two')
-  world.provide = () => new Promise(() => {})
-  const config = { model: 'any' } as never
+  world.provide = () => never
+  const config = { model: 'any' }
   for (const [agentKind, text] of ['one First', 'two Second', 'one Third'].map((line) => line.split(' '))) {
     const thread = newThread(
       { id: 'thread', projectId: HOME_PROJECT_ID, title: 'T', agentKind: agentKind!, config },

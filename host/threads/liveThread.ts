@@ -10,6 +10,7 @@ import {
 } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type { SteerInput } from '../../renderer/contracts/records/threads/threadInput.ts'
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
+import type { ThreadAgents } from '../agents/agentRegistry.ts'
 import type { GoalChange } from '../agents/goals/followGoal.ts'
 import { sessionToResume } from '../agents/sessionToResume.ts'
 import { errorItem } from '../agents/updateMapper.ts'
@@ -38,10 +39,15 @@ import { ROW_ASLEEP } from './threadRow.ts'
 import { ThreadSession } from './threadSession.ts'
 import { turnCutByHost } from './turnCutByHost.ts'
 
-/** What all live threads share. */
-export type LiveThreadParts = Omit<ThreadParts, 'threads' | 'sessionFinder'> & {
+/** The services that threads need to run their agents. */
+export type SupervisorParts = Pick<ThreadParts, 'host' | 'histories' | 'feed' | 'followUps'> & {
+  agents: ThreadAgents
   usage: UsageLog
   activity: ActivityLog
+}
+
+/** What all live threads share. */
+export type LiveThreadParts = SupervisorParts & {
   starter: AgentStarter
   messages: MessageRecord
   checkpoints: FileCheckpoints

@@ -10,7 +10,11 @@ import { createUndeliveredMessages, NOT_SENT } from './undeliveredMessages.ts'
  * Cleans up after the host's last run, however it ended. No agent is running any more: open turns show as
  * interrupted, and queues are paused until the user resumes them.
  */
-export function recoverThreads({ host: { catalog, store }, histories, followUps }: ThreadParts): void {
+export function recoverThreads({
+  host: { catalog, store },
+  histories,
+  followUps,
+}: Pick<ThreadParts, 'host' | 'histories' | 'followUps'>): void {
   store.transaction(() => {
     const interrupted = new Set(histories.states.withOpenTurn())
     for (const threadId of new Set([...interrupted, ...histories.states.withBackgroundWork()])) {

@@ -18,7 +18,7 @@ import {
 } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { threadConfigsEqual } from '../../renderer/contracts/records/threads/threadConfigEquality.ts'
 import { crewBindingFromConfig } from '../../renderer/contracts/records/agents/crewBinding.ts'
-import type { AgentRegistry } from '../agents/agentRegistry.ts'
+import type { ThreadAgents } from '../agents/agentRegistry.ts'
 import type { AgentSession } from '../agents/agentSession.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
 import { describeCommands } from '../agents/capabilities.ts'
@@ -74,7 +74,7 @@ type Options = {
   feed: ThreadFeed
   /** Updates the thread's row. No-op once the thread has given up this session. */
   showRow(change: RuntimeChange): void
-  agents: AgentRegistry
+  agents: ThreadAgents
   usage: UsageLog
   activity: ActivityLog
   settings: SettingsStore

@@ -4,21 +4,19 @@ import { withPermissions } from '../../renderer/contracts/records/threads/thread
 import { threadConfigsEqual } from '../../renderer/contracts/records/threads/threadConfigEquality.ts'
 import { NO_LIVE_SESSION_CODE, REQUEST_CLOSED_CODE } from '../../renderer/contracts/wire/names.ts'
 import { errorItem } from '../agents/updateMapper.ts'
-import type { UsageLog } from '../agents/usage/usageLog.ts'
 import { refuseCandidateWithoutWorktree } from '../experiments/experimentStore.ts'
 import { isInside } from '../files/projectPath.ts'
 import { FileCheckpoints } from '../git/fileCheckpoints.ts'
 import { HostError } from '../http/hostError.ts'
 import { createMemories } from '../memory/memories.ts'
-import type { ActivityLog } from '../profile/activityLog.ts'
 import { requireRoomFor } from '../settings/requireRoomFor.ts'
 import { placeIn } from './agentChoices.ts'
 import { createAgentStarter } from './agentStarter.ts'
-import { beginsWith, LiveThread, type LiveThreadParts } from './liveThread.ts'
+import { beginsWith, LiveThread, type LiveThreadParts, type SupervisorParts } from './liveThread.ts'
 import { createMessageRecord } from './messageRecord.ts'
 import { refuseOverlongMessage, toMessageContent } from './promptInput.ts'
 import { requireThread } from './threadCommands.ts'
-import type { ThreadParts, ThreadSupervisor } from './threadParts.ts'
+import type { ThreadSupervisor } from './threadParts.ts'
 import { watchSleep } from './watchSleep.ts'
 
 /**
@@ -28,9 +26,7 @@ import { watchSleep } from './watchSleep.ts'
 const END_LIMIT_MS = 10_000
 
 /** Keeps the live threads, and what concerns several of them: limits, worktrees and the host's end. */
-export function createThreadSupervisor(
-  parts: Omit<ThreadParts, 'threads' | 'sessionFinder'> & { usage: UsageLog; activity: ActivityLog },
-): ThreadSupervisor {
+export function createThreadSupervisor(parts: SupervisorParts): ThreadSupervisor {
   const { host, histories, feed, agents, followUps } = parts
   const { catalog, settings, store } = host
   const threads = new Map<string, LiveThread>()
