@@ -375,7 +375,7 @@ describe('with a remote', () => {
     expect(mine.read('b')).toBe('1')
     commit(mine, { c: '1' })
     const push = call('gitPush', { ...at, setUpstream: false })
-    await expect(push).rejects.toThrow('Run git push ada HEAD:patch to update that')
+    await expect(push).rejects.toThrow('Run git push ada HEAD:patch in a terminal')
     expect(fork.git('ls-tree', '--name-only', 'patch')).toBe('a\nb\n')
     expect(remote.git('branch').trim()).toBe('* main')
   })

@@ -393,7 +393,9 @@ async function refuseContributorsBranch(
   const copy = `refs/remotes/${usual}/${theirs}`
   if (['', usual, 'upstream'].includes(to)) return
   if (await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', copy])) return
-  const sentence = `This branch comes from "${theirs}" on ${to}. Run git push ${to} HEAD:${theirs} to update that, or git push -u ${usual} ${branch} to publish yours.`
+  const update = `git push ${to} HEAD:${theirs}`
+  const publish = `git push -u ${usual} ${branch}`
+  const sentence = `This branch comes from ${to}/${theirs}. Run ${update} in a terminal to update that one, or ${publish} to publish yours.`
   throw new HostError(409, 'contributors_branch', sentence)
 }
 
