@@ -16,19 +16,36 @@ const claude = agent('claude', ['opus'])
 const local = agent('claude:local', ['qwen'], true)
 const opencode = agent('opencode', ['opencode/free', 'own/small', 'own/large', 'openai/large'])
 
-// Oldest first.
-const threads = [
+/** Oldest first. */
+const threadsOf = (...used: [kind: string, model: string][]) =>
+  used.map(([agentKind, model], index) => ({
+    agentKind,
+    config: { model },
+    lastTurnEndedAt: `2026-01-0${index + 1}`,
+  }))
+const threads = threadsOf(
   ['claude', 'opus'],
   ['claude:local', 'qwen'],
   ['claude:removed', 'qwen'],
   ['opencode', 'openai/large'],
   ['opencode', 'opencode/free'],
   ['opencode', 'own/large'],
-].map(([agentKind, model], index) => ({
-  agentKind,
-  config: { model },
-  lastTurnEndedAt: `2026-01-0${index + 1}`,
-}))
+)
+
+/** Returns the chosen agent with its model, and the models of the threads that it may read. */
+function choose(windows: object[], existing: typeof threads, dreamProvider = 'auto') {
+  const host = {
+    settings: { read: () => ({ memory: { dreamProvider, dreamModel: '' }, disabledAgents: [] }) },
+    catalog: { threads: () => existing },
+  }
+  const agents = {
+    find: (kind: string) => ({ withoutTools: kind === 'codex' ? undefined : {} }),
+    report: () => ({ windows: windows as AgentStatus[] }),
+  }
+  const keeper = chooseMemoryKeeper(host as unknown as HostContext, agents as unknown as AgentRegistry)
+  const read = existing.filter((thread) => keeper?.mayRead(thread as unknown as Thread))
+  return [keeper && `${keeper.kind} ${keeper.model}`.trim(), read.map(({ config }) => config.model)]
+}
 
 it.each([
   [
@@ -55,17 +72,30 @@ it.each([
 ])(
   'shows threads of local models to the memory agent only if the user selected that agent: %s',
   (_who, dreamProvider, windows, expected, readable) => {
-    const host = {
-      settings: { read: () => ({ memory: { dreamProvider, dreamModel: '' }, disabledAgents: [] }) },
-      catalog: { threads: () => threads },
-    }
-    const agents = {
-      find: () => ({ withoutTools: {} }),
-      report: () => ({ windows: windows as unknown as AgentStatus[] }),
-    }
-    const keeper = chooseMemoryKeeper(host as unknown as HostContext, agents as unknown as AgentRegistry)!
-    expect(`${keeper.kind} ${keeper.model}`.trim()).toBe(expected)
-    const read = threads.filter((thread) => keeper.mayRead(thread as unknown as Thread))
-    expect(read.map(({ config }) => config.model)).toEqual(readable)
+    expect(choose(windows, threads, dreamProvider)).toEqual([expected, readable])
+  },
+)
+
+const ofCodex: [string, string] = ['codex', 'gpt']
+const ofFreeService: [string, string] = ['opencode', 'opencode/free']
+it.each([
+  ['has nothing else', ['opencode/free'], [ofCodex], undefined, []],
+  ['uses it there', ['opencode/free'], [ofCodex, ofFreeService], 'opencode opencode/free', ['opencode/free']],
+  ['has another model, too', ['opencode/free', 'openai/large'], [ofCodex], 'opencode openai/large', ['gpt']],
+  [
+    'uses it there, but has set another model',
+    ['openai/large', 'opencode/free'],
+    [ofCodex, ofFreeService],
+    'opencode openai/large',
+    ['gpt', 'opencode/free'],
+  ],
+])(
+  "doesn't show threads of other agents to OpenCode's free service if the user %s",
+  (_what, models, used, expected, readable) => {
+    const withoutAccount = { ...agent('opencode', models), providerMetadata: { connectedProviders: [] } }
+    expect(choose([agent('codex', ['gpt']), withoutAccount], threadsOf(...used))).toEqual([
+      expected,
+      readable,
+    ])
   },
 )

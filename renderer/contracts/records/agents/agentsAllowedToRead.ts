@@ -13,7 +13,9 @@ export const readerOf = ({ agentKind, config }: Pick<Thread, 'agentKind' | 'conf
 
 /**
  * Returns the agents that the setting `auto` may choose for a text that these readers have already seen. If
- * only models on the user's own machine have seen it, it must not reach a company.
+ * only models on the user's own machine have seen it, it must not reach a company. An agent that hasn't read
+ * it must not send it to a free service, which the user may never have chosen. An agent that offers nothing
+ * else, as OpenCode does without an account, may only read it if the user has no other agent.
  */
 export function agentsAllowedToRead(
   statuses: readonly AgentStatus[],
@@ -22,9 +24,11 @@ export function agentsAllowedToRead(
   // Ignore the practice agent, which is built in for trying out the app. It sends nothing to a company, so
   // its reading doesn't mean that a company has the text.
   const readers = all.filter(({ agentKind }) => agentKind !== PRACTICE_AGENT_KIND)
-  const allowed = statuses.map((status) => {
+  const installed = statuses.filter((status) => status.installed && status.kind !== PRACTICE_AGENT_KIND)
+  const allowed = statuses.flatMap((status) => {
     const models = readers.flatMap(({ agentKind, model = '' }) => (agentKind === status.kind ? model : []))
-    return withProvidersOf(models, status)
+    if (models.length > 0) return withProvidersOf(models, status)
+    return withoutFreeService(status) ?? (installed.length === 1 ? status : [])
   })
   const known = allowed.filter(({ kind }) => readers.some(({ agentKind }) => agentKind === kind))
   const isTheirsAlone = (status: AgentStatus) => status.hasLocalModel || !statuses.includes(status)
@@ -34,26 +38,30 @@ export function agentsAllowedToRead(
 
 /**
  * Like `agentsAllowedToRead`, for agents that write something short about the text, such as a title. An agent
- * that hasn't read it uses the model that the user has set there, because its default for small tasks may be
- * a free service that the user has never chosen. An agent that offers nothing else, as OpenCode does without
- * an account, may only write if the user has no other agent.
+ * that hasn't read it uses the model that the user has set there, which is the first one, instead of its
+ * default for small tasks.
  */
 export function agentsAllowedToDescribe(
   statuses: readonly AgentStatus[],
   readers: readonly Reader[],
 ): readonly AgentStatus[] {
-  const installed = statuses.filter((status) => status.installed && status.kind !== PRACTICE_AGENT_KIND)
-  const isOnlyAgent = installed.length === 1
-  return agentsAllowedToRead(statuses, readers).flatMap((status) => {
+  return agentsAllowedToRead(statuses, readers).map((status) => {
     const { kind, capabilities } = status
-    const isOfOneProvider = !capabilities.models.some(({ id }) => providerOf(id))
-    if (isOfOneProvider || readers.some(({ agentKind }) => agentKind === kind)) return status
-    // The model that the user has set is the first one.
-    const { models } = capabilities
-    const model =
-      models.find(({ id }) => !isOfFreeService(id, status)) ?? (isOnlyAgent ? models[0] : undefined)
-    return model ? { ...status, capabilities: { ...capabilities, models: [model] } } : []
+    if (!hasSeveralProviders(status) || readers.some(({ agentKind }) => agentKind === kind)) return status
+    return { ...status, capabilities: { ...capabilities, models: capabilities.models.slice(0, 1) } }
   })
+}
+
+/** Whether the agent has models of several providers, as OpenCode does. Its own choice may be any of them. */
+export const hasSeveralProviders = ({ capabilities }: AgentStatus): boolean =>
+  capabilities.models.some(({ id }) => providerOf(id))
+
+/** Removes the models of a free service. Returns undefined if the agent offers no others. */
+function withoutFreeService(status: AgentStatus): AgentStatus | undefined {
+  const { capabilities } = status
+  const models = capabilities.models.filter(({ id }) => !isOfFreeService(id, status))
+  if (models.length === capabilities.models.length) return status
+  return models.length > 0 ? { ...status, capabilities: { ...capabilities, models } } : undefined
 }
 
 /** Whether the model runs on the agent's own service, although the user has no account there. */
