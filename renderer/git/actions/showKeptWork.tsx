@@ -4,15 +4,17 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { copyText } from '../../frame/util/copyText.ts'
+import { machineNameOf } from '../../remote/servers/machineNameOf.ts'
 
 type KeptWork = HostEventOf<'work-kept'>
 type KeptFolder = HostEventOf<'folder-kept'>
+type Shown = { key: string; work: readonly KeptWork[]; folders: readonly KeptFolder[] }
 
 /**
- * The open toast. If the user deletes several worktrees with their branches, one toast shows what is kept of
- * all of them.
+ * The open toast of each machine, by connection key. If the user deletes several worktrees with their
+ * branches, one toast shows what is kept of all of them.
  */
-let shown: { key: string; work: readonly KeptWork[]; folders: readonly KeptFolder[] } | undefined
+const shown = new Map<string, Shown>()
 
 const MAX_SHOWN = 4
 const TIMEOUT_MS = 60_000
@@ -23,19 +25,21 @@ const FOLDER_TIMEOUT_MS = 10_000
  * Shows what the host keeps of deleted work: the commands that restore it, and the folders of deleted
  * worktrees.
  */
-export function showKeptWork(event: KeptWork | KeptFolder): void {
-  const former = shown ?? { work: [], folders: [] }
+export function showKeptWork(event: KeptWork | KeptFolder, connectionKey = ''): void {
+  const open = shown.get(connectionKey)
+  const former = open ?? { work: [], folders: [] }
   const work =
     event.type === 'work-kept'
       ? [...former.work.filter(({ commit }) => commit !== event.commit), event]
       : former.work
   const folders = event.type === 'folder-kept' ? [...former.folders, event] : former.folders
-  if (shown) toast.close(shown.key)
+  if (open) toast.close(open.key)
   const commands = work.map(commandOf)
   const places = folders.map(({ folder }) => folder)
   // The paths are long, and the folders are usually in the same one.
   const shownPlaces = places.length > 1 ? [...new Set(places.map(parentOf))] : places
   const leftOut = work.flatMap((each) => each.leftOut)
+  const machine = machineNameOf(connectionKey)
   // Name the earliest date, because everything is kept until then.
   const until = formatTime(new Date(`${(work[0] ?? folders[0])!.until}T00:00`), { dateStyle: 'long' })
   const title =
@@ -53,6 +57,10 @@ export function showKeptWork(event: KeptWork | KeptFolder): void {
           <span className="mt-1 block">{t('Everything else is still here:')}</span>
         )}
         <Lines lines={shownPlaces} />
+        {/* This machine may have a repository at the same path, but not the copy. */}
+        {machine && (
+          <span className="mt-1 block">{t('Machine: {currentLabel}', { currentLabel: machine })}</span>
+        )}
         {leftOut.length > 0 && (
           <span className="mt-1 block wrap-anywhere">
             {t('Too large or unreadable, and not kept: {names}', { names: leftOut.join(', ') })}
@@ -67,10 +75,10 @@ export function showKeptWork(event: KeptWork | KeptFolder): void {
       onPress: () => void copyText((commands.length > 0 ? commands : places).join('\n')).catch(showFailure),
     },
     onClose: () => {
-      if (shown?.key === key) shown = undefined
+      if (shown.get(connectionKey)?.key === key) shown.delete(connectionKey)
     },
   })
-  shown = { key, work, folders }
+  shown.set(connectionKey, { key, work, folders })
 }
 
 function Lines({ lines }: { lines: readonly string[] }) {

@@ -83,7 +83,7 @@ function deliver(
   )
   noteTerminalEvent(connectionKey, event)
   noteCleanupEvent(event)
-  noteGitEvent(event)
+  noteGitEvent(event, connectionKey)
   noteStalledHistory(event, connectionKey)
   noteDamagedData(event)
   noteEndedOperation(event)
