@@ -1,20 +1,18 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { requireReachableFolder } from '../files/silentFolders.ts'
-import { isSameFolder } from '../files/hostPath.ts'
-import { readForeignText } from '../files/readForeignFile.ts'
 import { decodeLines } from '../files/textEncoding.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { endWithHost } from '../processGroup.ts'
 import { programPath } from '../programPath.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
-import { findUntrusted, folderNotTrusted, type Untrusted } from '../trust/trustedFolders.ts'
+import { type Allowed, allowCommand, hasForeignSettings } from './allowCommand.ts'
+import { isReading, parseCommand } from './gitCommand.ts'
 import { GitFailure, isLocked } from './gitFailure.ts'
 import { findRepository } from './repository.ts'
 import {
+  type RepositoryProgram,
   heldPrograms,
   isStartedBy,
   heldProgramsError,
@@ -44,11 +42,10 @@ type GitOptions = {
   isOwnSource?: boolean
   /** A shell script that receives the command as its arguments. It keeps running if the host ends. */
   script?: string
-  /** Set by this module: whether the repository's hooks may run. */
-  runsHooks?: boolean
-  /** Set by this module: whether Git may get the missing objects of a partial clone from its remote. */
-  fetchesMissing?: boolean
 }
+
+/** Includes what `allowCommand` has allowed. By default, that is nothing. */
+type GuardedOptions = GitOptions & Partial<Allowed>
 
 export type GitResult = { exitCode: number; output: Buffer; errors: string }
 
@@ -125,13 +122,6 @@ export async function gitSucceeds(folder: string, args: readonly string[]): Prom
   return (await runGit(folder, args)).exitCode === 0
 }
 
-/** Matches commands that don't change a repository. */
-const READING = new RegExp(
-  `^(${LITERAL} )?(-c \\S+ )?(cherry|diff|diff-files|diff-index|diff-tree|ls-files|ls-tree|for-each-ref|rev-parse|rev-list|show-ref|symbolic-ref|merge-base|cat-file|log|status|worktree list|config --local --null --get|config --null --get-all|config --global)( |$)`,
-)
-
-const isReading = (args: readonly string[]) => READING.test(args.slice(0, 5).join(' '))
-
 let changedAt = -Infinity
 /**
  * When the host itself last changed any repository. Cached answers from before that are outdated, although
@@ -154,18 +144,6 @@ export async function runGit(
   return result
 }
 
-/**
- * Commands that the user requests, or that contact a remote. They fail if they would start a program from the
- * repository's settings that the user hasn't allowed. All other commands run without such programs.
- */
-const ACTING = new Set(
-  'add am apply checkout checkout-index cherry-pick clone commit fetch ls-remote merge merge-tree pull push read-tree rebase reset restore revert stash submodule switch worktree'.split(
-    ' ',
-  ),
-)
-
-const REACHING = new Set(['fetch', 'ls-remote', 'pull', 'push', 'submodule'])
-
 type Environment = Record<string, string>
 type SignIn = (folder: string, refusedBy: string | undefined) => Promise<Environment>
 let signIn: SignIn = () => Promise.resolve({})
@@ -178,120 +156,37 @@ export function setGitSignIn(find: SignIn): void {
   signIn = find
 }
 
-/** Subcommands of the commands in `ACTING` that don't write any files. */
-const BOOKKEEPING = /^(stash (list|show|store|drop)|worktree (list|prune|remove|repair|lock|unlock))\b/
-
-/** Runs Git without starting any program from the repository's own settings that the user hasn't allowed. */
+/** Runs Git without starting any of the repository's own programs that the user hasn't allowed. */
 async function runGuarded(folder: string, args: readonly string[], options: GitOptions): Promise<GitResult> {
-  const at = args.findIndex((arg, index) => !arg.startsWith('-') && args[index - 1] !== '-c')
-  const command = args[at] ?? ''
+  const command = parseCommand(args, options)
   // A clone runs no hooks: the user's own settings may say that these are in the files, which the clone brings.
-  if (command === 'clone') return runWhenFree(folder, args, { ...options, fetchesMissing: true })
-  const isActing = ACTING.has(command) && !options.isPrivate && !BOOKKEEPING.test(args.slice(at).join(' '))
-  const isPlain = isReading(args) || options.isPrivate
-  const untrusted = isPlain ? undefined : await findUntrustedFor(folder, command, args)
-  if (untrusted && !options.isOwnSource) {
-    const needsTrust =
-      (RELYING_ON_HOOKS.has(command) && (await hasHooks(folder))) ||
-      (isActing && hasForeignSettings(untrusted) && (await mayReachOutside(folder, command)))
-    // Clients then ask the user, and repeat the request.
-    if (needsTrust) throw folderNotTrusted(untrusted)
-  }
-  // Commands that only read must run no hooks, but some would. `rev-parse` never does, and has to return the real
-  // place of the hooks. Fetches run none either, because clients start them automatically.
-  const runsHooks = isPlain
-    ? command === 'rev-parse'
-    : !untrusted && !options.isOwnSource && command !== 'fetch'
+  if (command.name === 'clone') return runWhenFree(folder, args, { ...options, fetchesMissing: true })
+  const allowed = await allowCommand(folder, command, readSafely)
   const held = await heldPrograms(folder, readSafely).catch(unlessRefused)
-  const inTheWay = held.filter((program) => isStartedBy(program, command))
-  if (isActing && inTheWay.length > 0) throw heldProgramsError(inTheWay)
-  if (isActing) {
-    const allowed = { runsHooks, fetchesMissing: !hasForeignSettings(untrusted) }
-    const isReaching = REACHING.has(command) && !options.isOwnSource
-    return runSignedIn(folder, args, { ...options, ...allowed }, isReaching)
-  }
+  if (!command.isActing) return runWithoutFilters(folder, args, { ...options, ...allowed }, held)
+  const inTheWay = held.filter((program) => isStartedBy(program, command.name))
+  if (inTheWay.length > 0) throw heldProgramsError(inTheWay)
+  return runSignedIn(folder, args, { ...options, ...allowed }, command.isReaching)
+}
 
-  // Disable the filters that the user hasn't allowed. Also keep partial clones from fetching missing objects
-  // on demand, which could start another program that isn't allowed.
+/** Disables the filters that the user hasn't allowed, instead of failing because of them. */
+async function runWithoutFilters(
+  folder: string,
+  args: readonly string[],
+  options: GuardedOptions,
+  held: readonly RepositoryProgram[],
+): Promise<GitResult> {
   const filters = held.length > 0 ? withoutFilters(held, { ...userEnvironment(), ...options.env }) : {}
-  const guarded = { ...options, runsHooks, env: { ...options.env, ...filters } }
+  // Also keep partial clones from fetching missing objects on demand, which could start another program that
+  // isn't allowed.
+  const guarded = { ...options, fetchesMissing: false, env: { ...options.env, ...filters } }
   const result = await runWhenFree(folder, args, guarded)
   if (result.exitCode === 0 || !result.errors.includes('lazy fetching disabled')) return result
   const isHeld =
-    held.some((program) => isStartedBy(program, 'fetch')) ||
-    hasForeignSettings(await findUntrusted(folder, readSafely))
+    held.some((program) => isStartedBy(program, 'fetch')) || (await hasForeignSettings(folder, readSafely))
   return isHeld
     ? { ...result, errors: LEFT_OUT }
     : runWhenFree(folder, args, { ...guarded, fetchesMissing: true })
-}
-
-/** Commands whose hooks people rely on, for example to check what they commit. */
-const RELYING_ON_HOOKS = new Set('am cherry-pick commit merge pull push rebase revert'.split(' '))
-
-/**
- * Returns what the user has to trust before a command may run hooks. These follow the files that are checked
- * out, and also those that the command brings.
- */
-async function findUntrustedFor(
-  folder: string,
-  command: string,
-  args: readonly string[],
-): Promise<Untrusted | undefined> {
-  // Begin with what the command brings: that mostly contains what is checked out, so one answer covers both.
-  for (const name of [...(await findBrought(folder, command, args)), 'HEAD']) {
-    const untrusted = await findUntrusted(folder, readSafely, name)
-    if (untrusted) return untrusted
-  }
-  return undefined
-}
-
-/** Returns the names of what a command checks out or merges. */
-async function findBrought(folder: string, command: string, args: readonly string[]): Promise<string[]> {
-  const name = (args.at(-1) ?? '').replace(/^refs\/(heads|remotes)\//, '')
-  if (command === 'pull') {
-    const [remote] = args.slice(args.indexOf('--') + 1)
-    if (remote !== undefined) return [`${remote}/${name}`]
-    const upstream = await readSafely(folder, ['rev-parse', '--abbrev-ref', '@{upstream}'])
-    return upstream === undefined ? [] : [upstream.trim()]
-  }
-  const isCheckout =
-    command === 'merge' ||
-    (command === 'switch' && !args.includes('--create')) ||
-    (command === 'worktree' && args.includes('add'))
-  if (!isCheckout || name.startsWith('-')) return []
-  // If the branch doesn't exist yet, Git creates it from this remote's branch of the same name.
-  const [, remote] = /(?:^| )checkout\.defaultRemote=(\S+)/.exec(args.join(' ')) ?? []
-  return remote === undefined ? [name] : [name, `${remote}/${name}`]
-}
-
-/** A contributor's branch brings files, but the repository's settings are the user's own. */
-const hasForeignSettings = (untrusted: Untrusted | undefined) =>
-  untrusted !== undefined && untrusted.branch === undefined
-
-/**
- * Whether a command may reach beyond the folder in a way that the repository's settings decide: contact a remote,
- * or write files in another place. Commands that only handle files contact a remote in a partial clone, or if Git
- * LFS has to download a file. These requests also go through the settings' proxy.
- */
-async function mayReachOutside(folder: string, command: string): Promise<boolean> {
-  const repository = await findRepository(folder)
-  if (!repository) return false
-  if (REACHING.has(command)) return true
-  const files = [join(repository.commonDir, 'config'), join(repository.gitDir, 'config.worktree')]
-  const settings = await Promise.all(files.map((file) => readForeignText(file).catch(() => '')))
-  return /promisor|proxy|worktree\s*=|\[\s*(http|include)/i.test(settings.join('\n'))
-}
-
-async function hasHooks(folder: string): Promise<boolean> {
-  const repository = await findRepository(folder)
-  if (!repository) return false
-  const usual = join(repository.commonDir, 'hooks')
-  // The settings can name another folder. If that is among the files, it differs between branches. Don't use
-  // `readSafely`, which replaces this setting.
-  const { output } = await runWhenFree(folder, ['rev-parse', '--git-path', 'hooks'], { runsHooks: true })
-  const place = output.toString('utf8').trimEnd()
-  if (!isSameFolder(resolve(folder, place), usual)) return true
-  return (await readdir(usual).catch(() => [])).some((name) => !name.endsWith('.sample'))
 }
 
 /**
@@ -306,7 +201,7 @@ const REFUSED =
 async function runSignedIn(
   folder: string,
   args: readonly string[],
-  options: GitOptions,
+  options: GuardedOptions,
   isReaching: boolean,
 ): Promise<GitResult> {
   const { commonDir } = (await findRepository(folder).catch(() => undefined)) ?? {}
@@ -342,7 +237,11 @@ export async function readSafely(folder: string, args: readonly string[]): Promi
   return exitCode === 0 ? output.toString('utf8') : undefined
 }
 
-async function runWhenFree(folder: string, args: readonly string[], options: GitOptions): Promise<GitResult> {
+async function runWhenFree(
+  folder: string,
+  args: readonly string[],
+  options: GuardedOptions,
+): Promise<GitResult> {
   for (let attempt = 1; ; attempt += 1) {
     const result = await runOnce(folder, args, options)
     // If Git finds a lock, it hasn't changed anything yet. Retry, since agents and users usually
@@ -352,9 +251,10 @@ async function runWhenFree(folder: string, args: readonly string[], options: Git
   }
 }
 
-function runOnce(folder: string, args: readonly string[], options: GitOptions): Promise<GitResult> {
+function runOnce(folder: string, args: readonly string[], options: GuardedOptions): Promise<GitResult> {
   const { input, env, signal, maxBytes = MAX_OUTPUT_BYTES, maxSilenceMs = MAX_SILENCE_MS, script } = options
-  const hooks = options.runsHooks ? [] : WITHOUT_HOOKS
+  // `rev-parse` runs no hooks, but has to return their real place.
+  const hooks = options.runsHooks || args[0] === 'rev-parse' ? [] : WITHOUT_HOOKS
   // Run the script as an alias, because Git includes a shell for these, even on Windows.
   const alias = script === undefined ? [] : ['-c', `alias.quorvane=!${script}`, 'quorvane']
   if (args.some((arg) => arg.includes('\0'))) {
