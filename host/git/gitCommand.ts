@@ -28,8 +28,7 @@ export function parseCommand(
     args,
     isActing: ACTING.has(name) && !isPrivate && !BOOKKEEPING.test(args.slice(at).join(' ')),
     isReaching: REACHING.has(name) && !isOwnSource,
-    // Clients start fetches automatically.
-    mayRunHooks: !isReading(args) && !isPrivate && name !== 'fetch',
+    mayRunHooks: !isReading(args) && !isPrivate && !HOOKLESS.has(name),
     needsHooks: NEEDING_HOOKS.has(name),
   }
 }
@@ -47,4 +46,11 @@ const ACTING = words(
 /** Subcommands of the commands in `ACTING` that don't write any files. */
 const BOOKKEEPING = /^(stash (list|show|store|drop)|worktree (list|prune|remove|repair|lock|unlock))\b/
 const REACHING = words('fetch ls-remote pull push submodule')
+/**
+ * Commands that run without hooks. Those would only learn of changes to an index or to the host's own references,
+ * and could refuse these. Fetches are included because clients start them automatically.
+ */
+const HOOKLESS = words(
+  'add apply checkout-index commit-tree fetch hash-object ls-remote merge-tree mktree read-tree update-index update-ref write-tree',
+)
 const NEEDING_HOOKS = words('am cherry-pick commit merge pull push rebase revert')

@@ -1,4 +1,4 @@
-import { chmodSync, rmSync, statSync, symlinkSync, truncateSync, unlinkSync } from 'node:fs'
+import { chmodSync, rmSync, statSync, symlinkSync, truncateSync, unlinkSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import type { HostEventOf } from '../../renderer/contracts/records/hosts/hostEvent.ts'
@@ -70,6 +70,15 @@ it('copies all work of a worktree so that any other checkout can restore it', as
   const found = Object.keys(expected).map((name) => [name, project.read(name)])
   expect(Object.fromEntries(found)).toEqual(expected)
   expect(project.git('show', ':staged')).toBe('2\n')
+})
+
+it('keeps a copy even if a hook of the repository only accepts branches', async () => {
+  const folder = testRepository({ a: '1\n' })
+  const hook = "#!/bin/sh\n[ $1 = prepared ] || exit 0\n! grep --quiet --invert-match ' refs/heads/'\n"
+  writeFileSync(join(folder.path, '.git/hooks/reference-transaction'), hook, { mode: 0o755 })
+  folder.write({ a: '2\n' })
+  await call('gitRevert', { projectLocation: folder.location, filePath: 'a' })
+  expect(folder.read('a')).toBe('1\n')
 })
 
 it('copies nothing from a clean folder, and only the requested files if some are named', async () => {
