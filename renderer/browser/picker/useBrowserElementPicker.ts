@@ -49,10 +49,14 @@ function stopPicker(): void {
   browser().setPickerActive(false)
 }
 
-/** Stops the picker even if the focus is outside of the web page, such as on the button that started it. */
+/**
+ * Stops the picker even if the focus is outside of the web page, such as on the button that started it. In a menu
+ * or dialog, Escape closes that first.
+ */
 function stopOnEscape(): () => void {
   const stop = (event: KeyboardEvent) => {
-    if (event.key !== 'Escape') return
+    const isInMenu = event.target instanceof Element && event.target.closest('[role=menu], [role$=dialog]')
+    if (event.key !== 'Escape' || isInMenu) return
     // Otherwise, the key would also close the browser.
     event.preventDefault()
     event.stopPropagation()
