@@ -24,11 +24,13 @@ export function agentsAllowedToRead(
   // Ignore the practice agent, which is built in for trying out the app. It sends nothing to a company, so
   // its reading doesn't mean that a company has the text.
   const readers = all.filter(({ agentKind }) => agentKind !== PRACTICE_AGENT_KIND)
-  const installed = statuses.filter((status) => status.installed && status.kind !== PRACTICE_AGENT_KIND)
+  const inUse = statuses.filter(
+    ({ kind, installed, authState }) => installed && authState !== 'missing' && kind !== PRACTICE_AGENT_KIND,
+  )
   const allowed = statuses.flatMap((status) => {
     const models = readers.flatMap(({ agentKind, model = '' }) => (agentKind === status.kind ? model : []))
     if (models.length > 0) return withProvidersOf(models, status)
-    return withoutFreeService(status) ?? (installed.length === 1 ? status : [])
+    return withoutFreeService(status) ?? (inUse.every(({ kind }) => kind === status.kind) ? status : [])
   })
   const known = allowed.filter(({ kind }) => readers.some(({ agentKind }) => agentKind === kind))
   const isTheirsAlone = (status: AgentStatus) => status.hasLocalModel || !statuses.includes(status)

@@ -149,7 +149,8 @@ it.each([
   expect((await ask([other, opencode], { agentKind: 'gemini', model: 'chat' })).trim()).toBe(expected)
   // A user who has no other agent knows that service.
   const isFree = expected.startsWith('No agent')
-  expect((await ask([opencode])).trim()).toBe(isFree ? 'opencode opencode/big-pickle' : expected)
+  const signedOut = { ...other, authState: 'missing' as const }
+  expect((await ask([signedOut, opencode])).trim()).toBe(isFree ? 'opencode opencode/big-pickle' : expected)
 })
 
 const unnamed = testAgent('claude:mine', testCapabilities(['default']))
