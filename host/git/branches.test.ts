@@ -425,6 +425,32 @@ describe('with a remote', () => {
     expect(remote.git('branch', '--list', 'review') !== '').toBe(outcome === 'pushed')
   })
 
+  it.each([
+    [
+      'the original, which the user has chosen in `gh`',
+      ['config', 'remote.other.gh-resolved', 'base'],
+      'fork',
+    ],
+    [
+      'a remote beside the main one, which has another name',
+      ['remote', 'rename', 'origin', 'company'],
+      'other',
+    ],
+    ['one that the user has pushed', ['push', '--quiet', 'other', 'main:next'], 'fork'],
+  ] as const)('pushes a branch that was created from %s', async (_, command, destination) => {
+    const { remote: fork, mine, theirs } = twoClones({ a: '1' })
+    const other = testFolder()
+    other.git('clone', '--quiet', '--bare', fork.path, '.')
+    mine.git('remote', 'add', 'other', other.path)
+    mine.git(...command)
+    theirs.git('push', '--quiet', other.path, 'main:next')
+    mine.git('fetch', '--quiet', 'other')
+    mine.git('switch', '--quiet', '--create', 'fix', 'other/next')
+    commit(mine, { b: '1' })
+    await call('gitPush', { projectLocation: mine.location, setUpstream: false })
+    expect({ fork, other }[destination].git('ls-tree', '--name-only', 'fix')).toBe('a\nb\n')
+  })
+
   it("counts commits as pushed once the user's fork has them, even if the original repository doesn't", async () => {
     const { remote, mine, theirs } = twoClones({ a: '1' })
     const fork = testFolder()

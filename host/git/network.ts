@@ -1,8 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { HostError } from '../http/hostError.ts'
+import { isContributorsBranch } from '../trust/foreignCommits.ts'
 import { checkRef, checkRemote, checkRemoteUrl } from './checkNames.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
-import { git, gitSucceeds, runGit } from './git.ts'
+import { git, gitSucceeds, readSafely, runGit } from './git.ts'
 import { abortUnfinished } from './abortUnfinished.ts'
 import { hookFailure, mergeHookFailure } from './hookFailure.ts'
 import { GitFailure, withDetails } from './gitFailure.ts'
@@ -342,7 +343,8 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
   const set = await readPushSettings(folder, branch, tracking)
   const remote = await choosePushRemote(folder, options.remote, tracking, set)
   // Clients pass this remote if a worktree's branch still tracks the one that it was created from.
-  if (options.remote === 'origin' && !set.isForPushes) await refuseContributorsBranch(folder, branch, set)
+  if (options.remote === 'origin' && !set.isForPushes && set.to !== remote)
+    await refuseContributorsBranch(folder, branch, remote, set)
   if (tracking === '' && !set.isAddress) await refuseFormerMain(folder, branch, remote)
   // If a branch tracks another local branch, make it track the pushed remote branch instead. Otherwise, the
   // pushed commits would still count as ahead. After a push to a URL, there is no remote branch to track.
@@ -385,13 +387,13 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
 async function refuseContributorsBranch(
   folder: string,
   branch: string,
+  usual: string,
   { to, theirs }: PushSettings,
 ): Promise<void> {
-  const usual = await chooseRemote(folder, 'origin')
-  // In the clone of the user's fork, the original repository is mostly called `upstream`. Under another name, it
-  // is recognised by branches that the fork has, too, such as `main`.
+  const repository = await requireRepository(folder)
+  if (to === '' || !(await isContributorsBranch(readSafely, repository, to, theirs))) return
+  // The original of the user's fork may not be recognised, but mostly has branches that the fork has, too.
   const copy = `refs/remotes/${usual}/${theirs}`
-  if (['', usual, 'upstream'].includes(to)) return
   if (await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', copy])) return
   const update = `git push ${to} HEAD:${theirs}`
   const publish = `git push -u ${usual} ${branch}`

@@ -131,6 +131,19 @@ async function findOwnForkBranches(
   return pushed.filter((_, index) => wereCreated[index])
 }
 
+/** Whether a remote branch is neither the project's nor one that the user has created. */
+export async function isContributorsBranch(
+  read: ReadGit,
+  repository: Repository,
+  remote: string,
+  branch: string,
+): Promise<boolean> {
+  const { published, others } = await readRemotes(read, repository.root)
+  if (published.includes(`--glob=refs/remotes/${remote}`)) return false
+  const ownBranches = await findOwnForkBranches(read, repository, others)
+  return !ownBranches.includes(`refs/remotes/${remote}/${branch}`)
+}
+
 /**
  * Leaves out the commits that were made in this repository. Each has a hash, an email address and a time.
  * `fetches` lists what was fetched last.
