@@ -451,6 +451,24 @@ describe('with a remote', () => {
     expect({ fork, other }[destination].git('ls-tree', '--name-only', 'fix')).toBe('a\nb\n')
   })
 
+  it.each([
+    ['upstream', 'a\nb\n'],
+    ['ada', 'a\n'],
+  ])("with a sync, brings the user's fork up to date only with the original: %s", async (name, expected) => {
+    const { remote, mine, theirs } = twoClones({ a: '1' })
+    const other = testFolder()
+    other.git('clone', '--quiet', '--bare', remote.path, '.')
+    mine.git('remote', 'add', name, other.path)
+    mine.git('fetch', '--quiet', name)
+    mine.git('branch', '--quiet', `--set-upstream-to=${name}/main`)
+    mine.git('config', 'remote.pushDefault', 'origin')
+    commit(theirs, { b: '1' })
+    theirs.git('push', '--quiet', other.path, 'main')
+    await call('gitSync', { projectLocation: mine.location })
+    expect(mine.read('b')).toBe('1')
+    expect(remote.git('ls-tree', '--name-only', 'main')).toBe(expected)
+  })
+
   it("counts commits as pushed once the user's fork has them, even if the original repository doesn't", async () => {
     const { remote, mine, theirs } = twoClones({ a: '1' })
     const fork = testFolder()

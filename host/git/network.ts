@@ -546,11 +546,27 @@ export async function sync(
   if (tracking !== '') {
     const rebase = !options.rebase && (await isRebasedByPulls(folder, branch))
     await pull(folder, rebase ? { ...options, rebase, preserveForRebase: true } : options)
-    if ((await readTracking(folder, branch)).ahead === 0) return { pushed: Promise.resolve() }
+    const { ahead } = await readTracking(folder, branch)
+    if (ahead === 0 && !(await isOnOtherRemote(folder, branch))) return { pushed: Promise.resolve() }
   }
   const pushed = push(folder, { remote: options.remote })
   await Promise.race([pushed, pause(PUSH_START_MS)])
   return { pushed }
+}
+
+/**
+ * Whether the branch is pushed to another remote than it is pulled from, and is there already. Many people keep the
+ * `main` of their fork up to date in this way. False for a contributor's branch.
+ */
+async function isOnOtherRemote(folder: string, branch: string): Promise<boolean> {
+  const fields = '--format=%(push:remotename)%00%(upstream:remotename)%00%(upstream:remoteref)'
+  const [to = '', from = '', ref = ''] = (await git(folder, ['for-each-ref', fields, `refs/heads/${branch}`]))
+    .trimEnd()
+    .split('\0')
+  const copy = `refs/remotes/${to}/${branch}`
+  if (to === from || !(await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', copy]))) return false
+  const repository = await requireRepository(folder)
+  return !(await isContributorsBranch(readSafely, repository, from, ref.replace('refs/heads/', '')))
 }
 
 /**
