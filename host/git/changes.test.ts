@@ -189,7 +189,9 @@ describe('staging and reverting', () => {
     await expect(call('gitCommit', { projectLocation, message: 'x', addAll: true })).rejects.toThrow(
       /submodule/,
     )
-    expect(folder.read('inner/a')).toBe('2')
+    folder.write({ b: '2' })
+    await call('gitRevertAll', { projectLocation })
+    expect([folder.read('b'), folder.read('inner/a')]).toEqual(['1', '2'])
     // A new commit in the submodule is a change that can be committed in the outer repository.
     const { git: gitInside } = testFolder(join(folder.path, 'inner'))
     const moveOn = async () => {

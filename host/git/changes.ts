@@ -122,9 +122,14 @@ export async function revertAll(folder: string, shown?: readonly string[]): Prom
     folder,
     [...added, ...announced].filter((path) => isMeant(path) && !path.endsWith('/')),
   )
-  const diff = ['diff', '--name-only', '--no-renames', '--relative', '--diff-filter=u', '-z']
-  const changed = await git(folder, diff)
-  await restore(folder, changed.split('\0').filter(isMeant))
+  // Git lists each change as the modes in the index and in the folder, and then the path.
+  const diff = ['diff', '--raw', '--no-renames', '--relative', '--diff-filter=u', '-z']
+  const changed = (await git(folder, diff)).split('\0')
+  // As in `revertFile`, only restore submodules whose folder was deleted.
+  const isSubmodule = (modes = '') => modes.startsWith(`:${SUBMODULE}${SUBMODULE}`)
+  const isRestorable = (path: string, index: number) =>
+    index % 2 === 1 && isMeant(path) && !isSubmodule(changed[index - 1])
+  await restore(folder, changed.filter(isRestorable))
 }
 
 /**

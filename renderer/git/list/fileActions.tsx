@@ -63,9 +63,10 @@ export function discardFile(review: Review, change: GitFileChange): Promise<void
 }
 
 export function discardAll(review: Review): Promise<void> {
-  // Discard only the files that are listed now: an agent may add more while the user reads the question.
-  const shown = shownUnstaged(review)
-  const unstaged = getTargetStatus(review)?.unstaged ?? []
+  // Discard only the files that are listed now: an agent may add more while the user reads the question. Leave out
+  // repositories inside this one, because Git can't discard their changes.
+  const unstaged = (getTargetStatus(review)?.unstaged ?? []).filter(({ isRepository }) => !isRepository)
+  const shown = pathsOf(unstaged)
   const revisions = revisionsOf(unstaged)
   const names = unstaged.map(({ path }) => path)
   const body = (
