@@ -35,7 +35,7 @@ export function parseCommand(
 
 /** Matches commands that don't change a repository. */
 const READING =
-  /^(--literal-pathspecs )?(-c \S+ )?(cherry|diff|diff-files|diff-index|diff-tree|ls-files|ls-tree|for-each-ref|rev-parse|rev-list|show-ref|symbolic-ref|merge-base|cat-file|log|status|worktree list|config --local --null --get|config --null --get-all|config --global)( |$)/
+  /^(--literal-pathspecs )?(-c \S+ )?(cherry|diff|diff-files|diff-index|diff-tree|ls-files|ls-tree|for-each-ref|rev-parse|rev-list|show-ref|symbolic-ref|merge-base|cat-file|log|status|stash list|worktree list|config( --\S+)* --get(-all|-regexp)?)( |$)/
 
 export const isReading = (args: readonly string[]) => READING.test(args.slice(0, 5).join(' '))
 
