@@ -153,9 +153,11 @@ export function PrStatusRow({ review, prKey, branch }: Props) {
           actions={actions}
           isBusy={isBusy}
           merge={merge}
-          onMerge={async (method, ...how) => {
+          onMerge={async (method, asAdmin) => {
+            // Merge only what the user has confirmed. While the question is open, somebody may push new commits,
+            // and an agent may switch to the branch of another pull request.
             if (await isReadyToMerge(review, summary, mergeMethodLabel(method)))
-              await actions.handleMergePr(method, ...how)
+              await actions.handleMergePr(method, asAdmin, summary.headSha)
           }}
         />
       )}

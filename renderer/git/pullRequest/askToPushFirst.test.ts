@@ -26,7 +26,7 @@ it.each([
     vi.clearAllMocks()
     setTargetStatus(review, testStatus(status))
     expect(await ask(review)).toBe(true)
-    expect(questions()).toEqual(['Merge into main'])
+    expect(questions()).toEqual(['Merge this pull request?'])
     expect(runSyncAction).not.toHaveBeenCalled()
   },
 )
@@ -63,6 +63,6 @@ it.each([
   setTargetStatus(place, testStatus({ headSha: 'a', ...changes }))
   vi.mocked(askToConfirm).mockResolvedValueOnce(false)
   expect(await ask(place)).toBe(false)
-  expect(questions()).toEqual([isAbout ? 'Merge without your last changes?' : 'Merge into main'])
+  expect(questions()).toEqual([isAbout ? 'Merge without your last changes?' : 'Merge this pull request?'])
   expect(runSyncAction).not.toHaveBeenCalled()
 })

@@ -60,12 +60,11 @@ export async function isReadyToMerge(
   const status = getTargetStatus(review)
   if (!status || !hasCommitsNotInPr(pullRequest, status)) {
     if (status && hasEdits(status, review)) return askToLeaveEditsOut()
-    const { number, title, baseBranch: branch } = pullRequest
+    const { number, title, baseBranch } = pullRequest
     return askToConfirm({
-      title: t('Merge into {branch}', { branch }),
-      body: `#${number} ${title}`,
+      title: t('Merge this pull request?'),
+      body: `#${number} ${title} → ${baseBranch}`,
       confirmLabel: mergeLabel,
-      confirmVariant: 'primary',
     })
   }
   const isPushWanted = await askToConfirm({
