@@ -33,7 +33,7 @@ export function chooseMemoryKeeper(
     // An agent may offer models of several providers. Use the provider of its newest thread, because the user
     // already works with that one.
     const latest = latestFirst.find(({ agentKind }) => agentKind === kind)
-    const allowed = agentsAllowedToRead(statuses, latest ? [readerOf(latest)] : [])
+    const allowed = agentsAllowedToRead(statuses, latest ? [readerOf(latest)] : [], disabledAgents)
     return allowed.filter((status) => status.kind === kind)
   })
   if (!keeper) return undefined
@@ -45,7 +45,7 @@ export function chooseMemoryKeeper(
     kind,
     model,
     mayRead: (thread) =>
-      agentsAllowedToRead(statuses, [readerOf(thread)]).some(
+      agentsAllowedToRead(statuses, [readerOf(thread)], disabledAgents).some(
         (status) =>
           status.kind === kind &&
           (statuses.includes(status) || status.capabilities.models.some(({ id }) => id === model)),

@@ -1,3 +1,8 @@
+import {
+  agentsAllowedToRead,
+  hasSeveralProviders,
+  type Reader,
+} from '../contracts/records/agents/agentsAllowedToRead.ts'
 import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
 import { PRACTICE_AGENT_KIND } from '../contracts/records/agents/practiceAgentKind.ts'
 import type { ModelSelection } from '../contracts/records/threads/threadConfig.ts'
@@ -40,9 +45,16 @@ export function createUtilityTaskRegistry(): UtilityTaskRegistry {
 
 type DefaultsOf = UtilityTaskRegistry['get']
 
+export type UtilityTaskOptions = {
+  /** The agents that have already read the texts of the task. */
+  readers?: readonly Reader[]
+  disabledAgents?: readonly string[] | undefined
+}
+
 /**
  * Returns the agents to try, in this order. `auto` stands for the most suitable agents, without the ones that
- * the user has disabled. For another host, pass that host's `disabledAgents`.
+ * the user has disabled or that must not read the task's texts. For another host, pass that host's
+ * `disabledAgents`.
  */
 export function listUtilityTaskProviders(
   statuses: readonly AgentStatus[],
@@ -50,24 +62,36 @@ export function listUtilityTaskProviders(
   defaultsOf: DefaultsOf,
   {
     requireOneShot = false,
+    readers = [],
     disabledAgents = useSharedSettingsStore.getState().disabledAgents,
-  }: { requireOneShot?: boolean; disabledAgents?: readonly string[] | undefined } = {},
+  }: UtilityTaskOptions & { requireOneShot?: boolean } = {},
 ): AgentStatus[] {
-  const fit = statuses.filter(
-    ({ installed, authState, capabilities }) =>
-      installed &&
-      authState !== 'missing' &&
-      capabilities.models.length > 0 &&
-      (!requireOneShot || capabilities.supportsOneShot === true),
-  )
-  if (provider !== 'auto') return fit.filter(({ kind }) => kind === provider)
+  const isFit = ({ installed, authState, capabilities }: AgentStatus) =>
+    installed &&
+    authState !== 'missing' &&
+    capabilities.models.length > 0 &&
+    (!requireOneShot || capabilities.supportsOneShot === true)
+  if (provider !== 'auto') return statuses.filter((status) => status.kind === provider && isFit(status))
   // The practice agent can't do real tasks, so `auto` never selects it.
-  const offered = fit.filter(({ kind }) => kind !== PRACTICE_AGENT_KIND && !disabledAgents.includes(kind))
+  const offered = agentsAllowedToRead(statuses, readers, disabledAgents)
+    .filter((status) => isFit(status) && status.kind !== PRACTICE_AGENT_KIND)
+    .filter(({ kind }) => !disabledAgents.includes(kind))
+    .map((status) => withModelOfUser(status, readers))
   const atTheirBest = offered.filter((status) => {
     const model = defaultsOf(status.kind)?.model
     return !model || offersModel(status, model)
   })
   return sortByUtilityOrder(atTheirBest.length > 0 ? atTheirBest : offered)
+}
+
+/**
+ * Keeps an agent that hasn't read the texts from sending them to another provider than the one that the user
+ * has set there. The model that is set is the first one.
+ */
+function withModelOfUser(status: AgentStatus, readers: readonly Reader[]): AgentStatus {
+  const { kind, capabilities } = status
+  if (!hasSeveralProviders(status) || readers.some(({ agentKind }) => agentKind === kind)) return status
+  return { ...status, capabilities: { ...capabilities, models: capabilities.models.slice(0, 1) } }
 }
 
 export function sortByUtilityOrder(statuses: readonly AgentStatus[]): AgentStatus[] {

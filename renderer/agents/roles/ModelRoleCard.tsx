@@ -6,7 +6,7 @@ import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { t } from '../../frame/text/t.ts'
 import { SettingsRow } from '../../frame/controls/SettingsForm.tsx'
 import type { UtilityTaskSelectionEdit } from '../utilityTaskSelection.ts'
-import { automaticWriter, firstChoice, type ModelRoleChoice, type ModelRoleValues } from './modelRole.ts'
+import { firstChoice, type ModelRoleChoice, type ModelRoleValues } from './modelRole.ts'
 import { ModelRolePicker } from './ModelRolePicker.tsx'
 
 export type ModelRoleCardProps = {
@@ -50,10 +50,10 @@ export function ModelRoleCard(props: ModelRoleCardProps) {
       ),
     [agentStatuses, requireOneShot],
   )
-  const automatic = requireOneShot
-    ? automaticWriter(agentStatuses, props.getCandidates)
-    : props.getCandidates(agentStatuses, 'auto')[0]
-  const chosen = mode === 'auto' ? automatic : eligible.find(({ kind }) => kind === provider)
+  const chosen =
+    mode === 'auto'
+      ? props.getCandidates(agentStatuses, 'auto')[0]
+      : eligible.find(({ kind }) => kind === provider)
 
   const isSignedOut = mode === 'custom' && chosen?.authState === 'missing'
 
@@ -74,7 +74,7 @@ export function ModelRoleCard(props: ModelRoleCardProps) {
   function changeMode(next: Mode): void {
     if (isReadOnly || next === mode) return
     if (next !== 'custom') return onConfigChange({ provider: next, ...UNSET }, { kind: 'reset' })
-    const first = automatic ?? firstChoice(agentStatuses, eligible, props.getCandidates)
+    const first = firstChoice(agentStatuses, eligible, props.getCandidates)
     if (!first) return
     const { model, effort } = resolve(first, '', '')
     onConfigChange(

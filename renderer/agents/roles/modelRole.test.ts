@@ -3,8 +3,7 @@ import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import { PRACTICE_AGENT_KIND } from '../../contracts/records/agents/practiceAgentKind.ts'
 import { commitGenCandidates } from '../../git/agents/commitGen.ts'
 import type { UtilityTaskSelectionEdit } from '../utilityTaskSelection.ts'
-import { testAgent, testCapabilities } from '../testAgent.ts'
-import { applyModelRoleChange, automaticWriter, firstChoice, type ModelRoleChoice } from './modelRole.ts'
+import { applyModelRoleChange, firstChoice, type ModelRoleChoice } from './modelRole.ts'
 
 const owner = { agentKind: 'devin', presentationMode: 'gui' } as const
 const selectionBinding = {
@@ -77,14 +76,4 @@ it.each([
       }) as unknown as AgentStatus,
   )
   expect(firstChoice(statuses, statuses, commitGenCandidates)?.kind).toBe(chosen)
-})
-
-it("doesn't say that OpenCode's free service writes for other agents", () => {
-  const opencode = {
-    ...testAgent('opencode', testCapabilities(['opencode/big-pickle'], { supportsOneShot: true })),
-    providerMetadata: { connectedProviders: [] },
-  }
-  const codex = testAgent('codex', testCapabilities(['gpt']))
-  expect(automaticWriter([opencode], commitGenCandidates)?.kind).toBe('opencode')
-  expect(automaticWriter([codex, opencode], commitGenCandidates)).toBeUndefined()
 })

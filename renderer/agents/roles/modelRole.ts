@@ -1,5 +1,4 @@
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
-import { agentsAllowedToDescribe } from '../../contracts/records/agents/agentsAllowedToRead.ts'
 import type { PresentationMode } from '../../contracts/records/threads/threadConfig.ts'
 import type { DesktopSettingsPatch } from '../../contracts/settings/desktopSettings.ts'
 import type { GeneratorSelection } from '../../contracts/settings/generatorSettings.ts'
@@ -109,22 +108,14 @@ function editedSelection(
   return edited
 }
 
-type GetCandidates = (statuses: readonly AgentStatus[], provider: string) => AgentStatus[]
-
-/** Returns the agent that `auto` uses for a short text, such as a title, about what no agent has read yet. */
-export const automaticWriter = (
-  statuses: readonly AgentStatus[],
-  getCandidates: GetCandidates,
-): AgentStatus | undefined => getCandidates(agentsAllowedToDescribe(statuses, []), 'auto')[0]
-
 /**
- * Returns the agent that is selected first when the user switches to a custom choice: the most suitable one,
- * otherwise one that can do the task.
+ * Returns the agent that is selected first when the user switches to a custom choice: the one that `auto`
+ * would use, otherwise one that can do the task.
  */
 export function firstChoice(
   statuses: readonly AgentStatus[],
   eligible: readonly AgentStatus[],
-  getCandidates: GetCandidates,
+  getCandidates: (statuses: readonly AgentStatus[], provider: string) => AgentStatus[],
 ): AgentStatus | undefined {
   const [automatic] = getCandidates(statuses, 'auto')
   const inOrder = sortByUtilityOrder(eligible)

@@ -9,6 +9,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { testProject, testThread } from '../../state/app/testStore.ts'
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
+import { commitGenCandidates } from '../agents/commitGen.ts'
 import { toastMergeFailure } from '../gitErrors.ts'
 import { toggleStaged } from '../list/fileActions.tsx'
 import { rereadGitStatus } from '../rereadGitStatus.ts'
@@ -183,8 +184,10 @@ it('offers only local models to describe changes in a folder where a thread uses
     testThread('t2', { projectId: project.id, agentKind: 'writer', worktreePath: '/w' }),
   ]
   useAppStore.setState({ threads })
-  const writers = (worktreePath?: string) =>
-    writersOf({ project, projectLocation: project.location, worktreePath }).agentStatuses
+  const writers = (worktreePath?: string) => {
+    const found = writersOf({ project, projectLocation: project.location, worktreePath })
+    return commitGenCandidates(found.agentStatuses, found.provider, found)
+  }
   expect(writers()).toEqual([local])
   expect(writers('/w')).toEqual([writer, local])
   useAppStore.setState({ threads: [] })

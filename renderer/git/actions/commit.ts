@@ -2,9 +2,8 @@ import {
   getHostAgentStatusLists,
   selectAgentStatusesForLocation,
 } from '../../agents/statuses/hostAgentStatuses.ts'
-import { agentsAllowedToDescribe, readerOf } from '../../contracts/records/agents/agentsAllowedToRead.ts'
+import { type Reader, readerOf } from '../../contracts/records/agents/agentsAllowedToRead.ts'
 import type { ProcedurePayload } from '../../contracts/procedures/catalogue.ts'
-import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { readSharedSettings } from '../../contracts/settings/sharedSettingsStore.ts'
@@ -82,8 +81,7 @@ export async function commit(review: ReviewTarget, options: CommitOptions): Prom
   const shown = status && pathsOf(included)
   const asSeen = status && { branch: status.branch, revisions: revisionsOf(included) }
   const isBlank = getGitReviewPanelState(review.storeKey).commitMessage.trim() === ''
-  const { agentStatuses, provider, disabledAgents } = writersOf(review)
-  const generates = isBlank && commitGenCandidates(agentStatuses, provider, disabledAgents).length > 0
+  const generates = isBlank && canWriteTexts(review)
   clearSubjectFailure(MISSING_MESSAGE)
   settleOpenConflicts(review)
 
@@ -333,28 +331,27 @@ export function textLanguage(): string | undefined {
 }
 
 /**
- * Returns the agents that may write commit messages and pull requests for this checkout, with the user's
- * settings for that.
+ * Returns the agents of the checkout's host, with the user's settings for writing commit messages and pull
+ * requests.
  */
-export function writersOf(review: Checkout) {
-  const { project, projectLocation } = review
+export function writersOf(checkout: Checkout) {
+  const { project, projectLocation } = checkout
   const hostId = projectLocation.remoteServerId ?? project.remoteServerId
   const settings = getCommitGenSettings(projectLocation.kind, settingsOfHost(hostId))
-  const agents = selectAgentStatusesForLocation(getHostAgentStatusLists(hostId), projectLocation)
-  return { ...settings, agentStatuses: agentsAllowedToWrite(review, agents, settings.provider) }
+  const agentStatuses = selectAgentStatusesForLocation(getHostAgentStatusLists(hostId), projectLocation)
+  return { ...settings, agentStatuses, readers: readersOf(checkout) }
 }
 
 type Checkout = Pick<ReviewTarget, 'project' | 'projectLocation' | 'worktreePath'>
 
-/** Leaves out the agents that `auto` must not choose, because they would send private changes to a company. */
-export function agentsAllowedToWrite(
-  { project, worktreePath }: Pick<Checkout, 'project' | 'worktreePath'>,
-  agents: readonly AgentStatus[],
-  provider: string,
-): readonly AgentStatus[] {
-  if (provider !== 'auto') return agents
-  const threads = threadsInWorktree(useAppStore.getState().threads, project.id, worktreePath)
-  return agentsAllowedToDescribe(agents, threads.map(readerOf))
+/** Returns the agents of the checkout's threads, which have read its changes. */
+export const readersOf = ({ project, worktreePath }: Omit<Checkout, 'projectLocation'>): Reader[] =>
+  threadsInWorktree(useAppStore.getState().threads, project.id, worktreePath).map(readerOf)
+
+/** Whether an agent can write commit messages and pull requests for the checkout. */
+export function canWriteTexts(checkout: Checkout): boolean {
+  const writers = writersOf(checkout)
+  return commitGenCandidates(writers.agentStatuses, writers.provider, writers).length > 0
 }
 
 class MissingMessage extends Error {}

@@ -14,12 +14,12 @@ import { callHost } from '../../runtime/bridge.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { showGitError } from '../gitErrors.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
-import { commitGenCandidates, generatePrSummaryWithFallback, NothingWritten } from '../agents/commitGen.ts'
+import { generatePrSummaryWithFallback, NothingWritten } from '../agents/commitGen.ts'
 import { recordAiUsageEvent } from '../agents/usageEvents.ts'
 import type { NewPullRequest } from '../pullRequest/newPullRequest.ts'
 import { getTargetStatus, type Review } from '../reviewTarget.ts'
 import { getGitReviewPanelState, newPullRequestForm } from '../useGitReviewActionStore.ts'
-import { textLanguage, writersOf } from './commit.ts'
+import { canWriteTexts, textLanguage, writersOf } from './commit.ts'
 import { offerFormerText } from './offerFormerText.ts'
 import { type ActionPhaseHandle, patchPanel, withActionPhase } from './runPanelAction.ts'
 import { showWritingFailure, untilStopped, WritingStopped } from './stopWriting.ts'
@@ -28,11 +28,6 @@ import { whileWriting } from './whileWriting.ts'
 
 const formOf = (review: Review, wanted: NewPullRequest) =>
   getGitReviewPanelState(newPullRequestForm(review, wanted).storeKey)
-
-export function canWritePrSummary(review: Review): boolean {
-  const { agentStatuses, provider, disabledAgents } = writersOf(review)
-  return commitGenCandidates(agentStatuses, provider, disabledAgents).length > 0
-}
 
 /**
  * Opens a pull request. Without a title, an agent writes title and description first, if one can. Typed texts
@@ -157,7 +152,7 @@ function warnOfExistingPullRequest(number: number, typed: string): void {
 
 /** Lets an agent write the title and description of a new pull request, for the user to check. */
 export async function generatePrSummary(review: Review, wanted: NewPullRequest): Promise<void> {
-  if (!canWritePrSummary(review)) return void toast.danger(t('No agent is available to write the summary.'))
+  if (!canWriteTexts(review)) return void toast.danger(t('No agent is available to write the summary.'))
   const { prTitle, prBody, prGen } = formOf(review, wanted)
   const isTyped = prTitle !== (prGen?.text.trim() ?? '') || prBody !== (prGen?.body ?? '')
   await withActionPhase(review, 'generating-pr-summary', async (handle) => {
@@ -170,7 +165,7 @@ export async function generatePrSummary(review: Review, wanted: NewPullRequest):
 const writesFirst = (review: Review, wanted: NewPullRequest): boolean =>
   formOf(review, wanted).prTitle.trim() === '' &&
   !getGitReviewPanelState(review.storeKey).isGeneratingPr &&
-  canWritePrSummary(review)
+  canWriteTexts(review)
 
 function writeSummary(
   review: Review,

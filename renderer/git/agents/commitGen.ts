@@ -5,9 +5,11 @@ import {
   resolveUtilityTaskModel,
   type UtilityTaskChoice,
   type UtilityTaskModel,
+  type UtilityTaskOptions,
 } from '../../agents/utilityTask.ts'
 import { commitGenTask } from '../../agents/utilityTaskDefaults.ts'
 import type { ProcedurePayload, ProcedureResult } from '../../contracts/procedures/catalogue.ts'
+import type { Reader } from '../../contracts/records/agents/agentsAllowedToRead.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type { ModelSelection } from '../../contracts/records/threads/threadConfig.ts'
@@ -27,6 +29,8 @@ export type CommitGenSettings = UtilityTaskChoice & {
 type WritingRequest = CommitGenSettings & {
   projectLocation: ProjectLocation
   agentStatuses: readonly AgentStatus[]
+  /** The agents that have already read the changes. */
+  readers?: readonly Reader[]
   /** The language to write in. Undefined for English. */
   language?: string | undefined
 }
@@ -44,8 +48,8 @@ export type CommitMessageRequest = WritingRequest & {
 }
 
 export async function generateCommitMessageWithFallback(request: CommitMessageRequest) {
-  const { agentStatuses, provider, disabledAgents, invoke } = request
-  if (commitGenCandidates(agentStatuses, provider, disabledAgents).length === 0)
+  const { agentStatuses, provider, invoke } = request
+  if (commitGenCandidates(agentStatuses, provider, request).length === 0)
     throw new Error(t('No agent available to generate commit message'))
   return askInTurn(request, invoke)
 }
@@ -70,9 +74,9 @@ async function askInTurn<Text>(
   { projectLocation, language, ...settings }: WritingRequest,
   ask: (request: ToWriter) => Promise<Text>,
 ): Promise<Text & WrittenBy> {
-  const { agentStatuses, provider, disabledAgents } = settings
+  const { agentStatuses, provider } = settings
   const notes: string[] = []
-  for (const agent of commitGenCandidates(agentStatuses, provider, disabledAgents)) {
+  for (const agent of commitGenCandidates(agentStatuses, provider, settings)) {
     const selection = selectionFor(agent, settings)
     try {
       const text = await ask({
@@ -106,12 +110,9 @@ export function getCommitGenSettings(kind: ProjectLocation['kind'], all: SharedS
 export function commitGenCandidates(
   statuses: readonly AgentStatus[],
   provider: string,
-  disabledAgents?: readonly string[],
+  options?: UtilityTaskOptions,
 ): AgentStatus[] {
-  return listUtilityTaskProviders(statuses, provider, commitGenTask.get, {
-    requireOneShot: true,
-    disabledAgents,
-  })
+  return listUtilityTaskProviders(statuses, provider, commitGenTask.get, { ...options, requireOneShot: true })
 }
 
 export function resolveCommitGenModel(agent: AgentStatus, model: string, effort: string): UtilityTaskModel {

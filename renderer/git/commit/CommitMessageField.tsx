@@ -7,7 +7,7 @@ import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { t } from '../../frame/text/t.ts'
 import { useSettingsOfHost } from '../../remote/settings/hostSettings.ts'
 import { useCompactLayout } from '../../runtime/values/viewport.ts'
-import { agentsAllowedToWrite, generateMessage } from '../actions/commit.ts'
+import { generateMessage, readersOf } from '../actions/commit.ts'
 import { patchPanel } from '../actions/runPanelAction.ts'
 import { stopWriting } from '../actions/stopWriting.ts'
 import { commitGenCandidates, getCommitGenSettings } from '../agents/commitGen.ts'
@@ -34,8 +34,8 @@ export function CommitMessageField({ review, isMerging, onSubmit }: Props) {
   // Whether to show a note about changes that were stashed for this merge. The host reapplies them when the
   // merge ends, even if another client ends it.
   const hasStash = isMerging && pullStashCommit !== null
-  const writers = agentsAllowedToWrite(review, agents, provider)
-  const canGenerateMessage = commitGenCandidates(writers, provider, disabledAgents).length > 0
+  const options = { readers: readersOf(review), disabledAgents }
+  const canGenerateMessage = commitGenCandidates(agents, provider, options).length > 0
   const isCompact = useCompactLayout()
   const label = t('Commit message')
   const stashNote = t('git.pull.reapplyAfterMerge')

@@ -9,7 +9,8 @@ import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { TextArea } from '../../frame/controls/TextArea.tsx'
 import { msg, t } from '../../frame/text/t.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
-import { canWritePrSummary, createPullRequest, generatePrSummary } from '../actions/createPullRequest.ts'
+import { canWriteTexts } from '../actions/commit.ts'
+import { createPullRequest, generatePrSummary } from '../actions/createPullRequest.ts'
 import { patchPanel } from '../actions/runPanelAction.ts'
 import { PHASE_LABELS } from '../commit/phaseLabels.ts'
 import { SlowWriterNotice } from '../commit/SlowWriterNotice.tsx'
@@ -122,7 +123,7 @@ export function CreatePullRequestDialog({ review, wanted, isOpen, onClose }: Pro
           <IconButton
             label={t('Write title and description')}
             tooltipDelay={0}
-            isDisabled={isGeneratingPr || actionPhase !== null || !canWritePrSummary(review)}
+            isDisabled={isGeneratingPr || actionPhase !== null || !canWriteTexts(review)}
             onPress={() => void generatePrSummary(review, wanted)}
           >
             {isGeneratingPr ? <PixelLoader size="xs" /> : <Sparkles />}

@@ -20,12 +20,14 @@ export const readerOf = ({ agentKind, config }: Pick<Thread, 'agentKind' | 'conf
 export function agentsAllowedToRead(
   statuses: readonly AgentStatus[],
   all: readonly Reader[],
+  disabledAgents: readonly string[] = [],
 ): readonly AgentStatus[] {
   // Ignore the practice agent, which is built in for trying out the app. It sends nothing to a company, so
   // its reading doesn't mean that a company has the text.
   const readers = all.filter(({ agentKind }) => agentKind !== PRACTICE_AGENT_KIND)
+  const unused = [PRACTICE_AGENT_KIND, ...disabledAgents]
   const inUse = statuses.filter(
-    ({ kind, installed, authState }) => installed && authState !== 'missing' && kind !== PRACTICE_AGENT_KIND,
+    ({ kind, installed, authState }) => installed && authState !== 'missing' && !unused.includes(kind),
   )
   const allowed = statuses.flatMap((status) => {
     const models = readers.flatMap(({ agentKind, model = '' }) => (agentKind === status.kind ? model : []))
@@ -36,22 +38,6 @@ export function agentsAllowedToRead(
   const isTheirsAlone = (status: AgentStatus) => status.hasLocalModel || !statuses.includes(status)
   // This is also true if all readers have been removed: their models may have been local.
   return readers.length > 0 && known.every(isTheirsAlone) ? known : allowed
-}
-
-/**
- * Like `agentsAllowedToRead`, for agents that write something short about the text, such as a title. An agent
- * that hasn't read it uses the model that the user has set there, which is the first one, instead of its
- * default for small tasks.
- */
-export function agentsAllowedToDescribe(
-  statuses: readonly AgentStatus[],
-  readers: readonly Reader[],
-): readonly AgentStatus[] {
-  return agentsAllowedToRead(statuses, readers).map((status) => {
-    const { kind, capabilities } = status
-    if (!hasSeveralProviders(status) || readers.some(({ agentKind }) => agentKind === kind)) return status
-    return { ...status, capabilities: { ...capabilities, models: capabilities.models.slice(0, 1) } }
-  })
 }
 
 /** Whether the agent has models of several providers, as OpenCode does. Its own choice may be any of them. */
@@ -66,12 +52,17 @@ function withoutFreeService(status: AgentStatus): AgentStatus | undefined {
   return models.length > 0 ? { ...status, capabilities: { ...capabilities, models } } : undefined
 }
 
-/** Whether the model runs on the agent's own service, although the user has no account there. */
+/**
+ * Whether the model runs on the agent's own service, and the user isn't known to have an account there. The
+ * agent only offers models of other providers if the user has set them up.
+ */
 function isOfFreeService(model: string, { kind, providerMetadata }: AgentStatus): boolean {
-  const [own] = kind.split(':')
-  const accounts = providerMetadata?.connectedProviders
-  return providerOf(model) === own && accounts !== undefined && !accounts.some(({ id }) => id === own)
+  const own = ownServiceOf(kind)
+  return providerOf(model) === own && !providerMetadata?.connectedProviders?.some(({ id }) => id === own)
 }
+
+/** Returns the provider's name that an agent such as OpenCode gives to the models of its own service. */
+const ownServiceOf = (kind: string) => kind.replace(/^acp-generic:/, '').split(':')[0]
 
 /**
  * Restricts an agent's models to the providers that have already read the text. Some agents, such as
@@ -87,7 +78,7 @@ function withProvidersOf(read: readonly string[], status: AgentStatus): AgentSta
     return read.some((model) => mayBeLocal(model, status)) ? { ...status, hasLocalModel: true } : status
   const isUnknown = read.some((model) => isUnnamed(model) && mayBeLocal(model, status))
   const providers = read.map(providerOf)
-  if (!isUnknown && providers.some((name) => !name || name === kind.split(':')[0])) return status
+  if (!isUnknown && providers.some((name) => !name || name === ownServiceOf(kind))) return status
   const models = capabilities.models.filter(({ id }) => providerOf(id) && providers.includes(providerOf(id)))
   // This lets the agent choose its model itself, so that it uses the same one again.
   if (isUnknown) models.push(OWN_MODEL)

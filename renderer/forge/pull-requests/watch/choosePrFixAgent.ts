@@ -25,14 +25,10 @@ export function choosePrFixAgent(
   settings: SharedSettings,
 ): PrFixAgent | undefined {
   const resolver = getConflictResolverSettings(location.kind, settings)
-  const usable = agentStatusesForLocation(location, native, wsl)
+  const statuses = agentStatusesForLocation(location, native, wsl)
     .filter((agent) => supportsPresentationMode(agent, 'gui'))
     .map((agent) => resolveAgentStatusForPresentation(agent, 'gui'))
-    .filter(
-      ({ installed, authState, capabilities }) =>
-        installed && authState !== 'missing' && capabilities.models.length > 0,
-    )
-  const [agent] = conflictResolverCandidates(usable, resolver.provider, resolver.disabledAgents)
+  const [agent] = conflictResolverCandidates(statuses, resolver.provider, resolver.disabledAgents)
   const config = agent && resolveConflictResolverModelConfig(resolver, agent)
   return config?.model ? { agentKind: agent!.kind, config } : undefined
 }

@@ -153,6 +153,18 @@ it.each([
   expect((await ask([signedOut, opencode])).trim()).toBe(isFree ? 'opencode opencode/big-pickle' : expected)
 })
 
+it.each([
+  ['opencode', 'opencode/big-pickle'],
+  ['acp-generic:kilo', 'kilo/kilo-auto/free'],
+])('the free service of %s writes titles if the user has disabled all other agents', async (kind, model) => {
+  const free = testAgent(kind, testCapabilities([model], { supportsOneShot: true }))
+  const codex = testAgent('codex', testCapabilities(['gpt']))
+  const ask = (...disabledAgents: string[]) =>
+    runTitleGeneration(request({ agentStatuses: [codex, free], disabledAgents }))
+  await expect(ask()).rejects.toThrow('No agent available')
+  expect((await ask('codex')).trim()).toBe(`${kind} ${model}`)
+})
+
 const unnamed = testAgent('claude:mine', testCapabilities(['default']))
 const lacking = { ...unnamed, requiredRegistryAgentId: 'claude-acp' }
 it.each([

@@ -5,13 +5,11 @@ import {
   resolveUtilityTaskModel,
   type UtilityTaskChoice,
   type UtilityTaskModel,
+  type UtilityTaskOptions,
 } from '../../../agents/utilityTask.ts'
 import { titleTask } from '../../../agents/utilityTaskDefaults.ts'
 import type { ProcedurePayload } from '../../../contracts/procedures/catalogue.ts'
-import {
-  agentsAllowedToDescribe,
-  type Reader,
-} from '../../../contracts/records/agents/agentsAllowedToRead.ts'
+import type { Reader } from '../../../contracts/records/agents/agentsAllowedToRead.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import type { ModelSelection } from '../../../contracts/records/threads/threadConfig.ts'
@@ -41,11 +39,9 @@ export type TitleRequest = {
 
 /** Asks one agent after another for a title, until one succeeds. */
 export async function runTitleGeneration(request: TitleRequest): Promise<string> {
-  const { projectLocation, provider, prompt, readers = [], language, invoke } = request
-  const agentStatuses =
-    provider === 'auto' ? agentsAllowedToDescribe(request.agentStatuses, readers) : request.agentStatuses
+  const { projectLocation, agentStatuses, provider, prompt, readers = [], language, invoke } = request
   const isReader = ({ kind }: AgentStatus) => readers.some(({ agentKind }) => agentKind === kind)
-  const candidates = listTitleProviders(agentStatuses, provider, request.disabledAgents).toSorted(
+  const candidates = listTitleProviders(agentStatuses, provider, request).toSorted(
     (a, b) => Number(isReader(b)) - Number(isReader(a)),
   )
   if (candidates.length === 0) throw new Error('No agent available to generate title')
@@ -72,9 +68,9 @@ export async function runTitleGeneration(request: TitleRequest): Promise<string>
 export function listTitleProviders(
   statuses: readonly AgentStatus[],
   provider: string,
-  disabledAgents?: readonly string[],
+  options?: UtilityTaskOptions,
 ): AgentStatus[] {
-  return listUtilityTaskProviders(statuses, provider, titleTask.get, { requireOneShot: true, disabledAgents })
+  return listUtilityTaskProviders(statuses, provider, titleTask.get, { ...options, requireOneShot: true })
 }
 
 export function resolveTitleModel(agent: AgentStatus, model: string, effort: string): UtilityTaskModel {

@@ -153,7 +153,9 @@ function WriterControls({ writing, isLocked, isPending, canGenerate, hasGuide, o
         value={writing.instructions}
         onChange={({ target }) => writing.setInstructions(target.value)}
       />
-      {!agent && <p className="text-xs text-muted">{t('No agent on this machine can write a guide.')}</p>}
+      {candidates.length === 0 && (
+        <p className="text-xs text-muted">{t('No agent on this machine can write a guide.')}</p>
+      )}
     </div>
   )
 }

@@ -1,5 +1,7 @@
 import { useState } from 'react'
 import { useHostAgentStatuses } from '../../../../agents/statuses/hostAgentStatuses.ts'
+import type { AgentStatus } from '../../../../contracts/records/agents/agentStatus.ts'
+import { PRACTICE_AGENT_KIND } from '../../../../contracts/records/agents/practiceAgentKind.ts'
 import type { ProjectLocation } from '../../../../contracts/records/projects/location.ts'
 import { useSharedSettingsStore } from '../../../../contracts/settings/sharedSettingsStore.ts'
 import { generatedTextLanguageName, readSystemLanguages } from '../../../../frame/text/locales.ts'
@@ -21,24 +23,29 @@ export function useGuideWriter(location: ProjectLocation) {
 
   const roles = useSettingsOfHost(location.remoteServerId, (all) => all)
   const saved = getCommitGenSettings(location.kind, roles)
-  const candidates = commitGenCandidates(
-    statuses.filter(({ capabilities }) => capabilities.supportsReadOnlyOneShotWorkspace),
-    'auto',
-    saved.disabledAgents,
+  const automatic = commitGenCandidates(statuses, 'auto', saved).filter(canWrite)
+  // The user can also select agents that `auto` must not choose.
+  const unwanted = [PRACTICE_AGENT_KIND, ...(saved.disabledAgents ?? [])]
+  const candidates = statuses.filter(
+    (status) =>
+      canWrite(status) &&
+      !unwanted.includes(status.kind) &&
+      commitGenCandidates(statuses, status.kind).length > 0,
   )
-  const agent =
-    candidates.find(({ kind }) => kind === picked.kind) ??
-    candidates.find(({ kind }) => kind === saved.provider) ??
-    candidates[0]
+  const find = (kind: string | undefined) => candidates.find((status) => status.kind === kind)
+  const agent = find(picked.kind) ?? find(saved.provider) ?? find(automatic[0]?.kind)
   const isAsSaved =
     picked.kind === undefined &&
     picked.model === undefined &&
     (saved.provider === 'auto' || saved.provider === agent?.kind)
-  const model = picked.model ?? (isAsSaved ? saved.selection?.model || saved.model : '')
+  const savedModel = isAsSaved ? saved.selection?.model || saved.model : ''
+  const suggested = automatic.find(({ kind }) => kind === agent?.kind) ?? agent
+  const model =
+    picked.model ?? (savedModel || (suggested && resolveCommitGenModel(suggested, '', '').model) || '')
 
   function writer(): GuideWriter | undefined {
     if (!agent) return undefined
-    const choice = isAsSaved ? saved : { provider: agent.kind, model, effort: '', fast: false }
+    const choice = isAsSaved ? { ...saved, model } : { provider: agent.kind, model, effort: '', fast: false }
     const language = generatedTextLanguageName(
       settings.gitTextLanguage,
       settings.locale,
@@ -54,7 +61,7 @@ export function useGuideWriter(location: ProjectLocation) {
   return {
     candidates,
     agent,
-    model: agent && (model || resolveCommitGenModel(agent, '', '').model),
+    model,
     instructions,
     setInstructions,
     pickAgent: (kind: string) => setPicked({ kind }),
@@ -62,3 +69,5 @@ export function useGuideWriter(location: ProjectLocation) {
     writer,
   }
 }
+
+const canWrite = ({ capabilities }: AgentStatus) => capabilities.supportsReadOnlyOneShotWorkspace === true
