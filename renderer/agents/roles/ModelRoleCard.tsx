@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useEffectEvent, useMemo, useRef } from 'react'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
+import { PRACTICE_AGENT_KIND } from '../../contracts/records/agents/practiceAgentKind.ts'
 import type { PresentationMode } from '../../contracts/records/threads/threadConfig.ts'
 import { SegmentedTabs } from '../../frame/controls/SegmentedTabs.tsx'
 import { Tooltip } from '../../frame/controls/Tooltip.tsx'
@@ -54,6 +55,11 @@ export function ModelRoleCard(props: ModelRoleCardProps) {
     mode === 'auto'
       ? props.getCandidates(agentStatuses, 'auto')[0]
       : eligible.find(({ kind }) => kind === provider)
+
+  // An agent that could do this, but that only the user may choose for it.
+  const unused = eligible.find(
+    ({ kind }) => kind !== PRACTICE_AGENT_KIND && props.getCandidates(agentStatuses, kind).length > 0,
+  )
 
   const isSignedOut = mode === 'custom' && chosen?.authState === 'missing'
 
@@ -133,7 +139,11 @@ export function ModelRoleCard(props: ModelRoleCardProps) {
       {!chosen && mode !== 'disabled' && (
         <p className={`text-xs ${mode === 'custom' ? 'text-warning' : 'text-muted'}`}>
           {mode === 'auto'
-            ? t('No agent on this machine can do this yet.')
+            ? unused
+              ? t("Auto doesn't send anything to {name} by itself. To allow that, select Custom.", {
+                  name: unused.label,
+                })
+              : t('No agent on this machine can do this yet.')
             : present
               ? t("The chosen agent isn't responding right now.")
               : t("The chosen agent isn't installed on this machine.")}
