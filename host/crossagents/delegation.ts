@@ -1,5 +1,6 @@
 import type { ContentBlock } from '@agentclientprotocol/sdk/unstable'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import { readerOf } from '../../renderer/contracts/records/agents/agentsAllowedToRead.ts'
 import {
   crewBindingFromConfig,
   crewBindingSignature,
@@ -131,7 +132,8 @@ export class Delegation {
   spawn({ prompt, description, ...wish }: Wish & { prompt: string; description?: string }): RunReport {
     this.closed.throwIfAborted()
     const lead = this.#lead
-    const route = routeTask(wish, this.#crew, this.#helpers(), lead.settings.read())
+    const reader = readerOf({ agentKind: lead.agentKind, config: lead.config() })
+    const route = routeTask(wish, this.#crew, lead.agents.report().windows, lead.settings.read(), reader)
     const { role } = route
     const limit = role ? (role.parallel ?? 1) : MAX_HELPERS_AT_ONCE
     if (this.#running().filter((run) => run.role?.id === role?.id).length >= limit)

@@ -1,4 +1,8 @@
 import type { CrossagentRouting } from '../../renderer/contracts/procedures/groups/agents.ts'
+import {
+  agentsAllowedToRead,
+  type Reader,
+} from '../../renderer/contracts/records/agents/agentsAllowedToRead.ts'
 import type { AgentStatus } from '../../renderer/contracts/records/agents/agentStatus.ts'
 import type {
   CrossagentSelectionUsage,
@@ -93,13 +97,19 @@ function countTags(learned: readonly CrossagentSelectionUsage[]): { tag: string;
   return [...counts].map(([tag, count]) => ({ tag, count })).toSorted((a, b) => b.count - a.count)
 }
 
+/**
+ * Chooses the agents for a task. Its text says what the lead agent has read, so unless that agent or the
+ * user's preferences name another one, only agents that may read the same are considered.
+ */
 export function routeTask(
   wish: Wish,
   crew: CrewBinding | undefined,
-  helpers: readonly AgentStatus[],
+  statuses: readonly AgentStatus[],
   settings: RoutingSettings,
+  lead: Reader,
 ): Route {
   if (wish.role !== undefined || crew?.policy === 'crew-only') return routeToRole(wish.role, crew, settings)
+  const helpers = helperAgents(statuses, settings)
   const tags = (wish.tags ?? []).map(normalizeTag)
   const override = settings.crossagentRoutingOverrides
     .filter((one) => one.tags.every((tag) => tags.includes(normalizeTag(tag))) && select(helpers, one))
@@ -108,7 +118,9 @@ export function routeTask(
     const selections = [override, ...(override.fallbacks ?? [])].flatMap((one) => select(helpers, one) ?? [])
     return { selections, retriesAnyFailure: override.retryMode === 'any-failure' }
   }
-  const best = rankHelpers(helpers, settings, tags).ranked.find(
+  const considered =
+    wish.agent || wish.model ? helpers : helperAgents(agentsAllowedToRead(statuses, [lead]), settings)
+  const best = rankHelpers(considered, settings, tags).ranked.find(
     ({ provider, model }) => (wish.agent ?? provider) === provider && (wish.model ?? model.id) === model.id,
   )
   if (!best) throw new Error('No such agent or model can take work. See list_agents.')
