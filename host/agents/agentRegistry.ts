@@ -160,7 +160,8 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
         status.authState = 'authenticated'
       const { slashCommands } = before?.status.capabilities ?? {}
       status.capabilities.slashCommands = learnCommands(slashCommands, status.capabilities.slashCommands)
-      if (definition.kind === 'opencode') status.providerMetadata = await readOpencodeAccounts()
+      const accounts = await readOpencodeAccounts(definition.kind)
+      if (accounts) status.providerMetadata = accounts
       save(definition.kind, mark, status)
     } catch (error) {
       if (signal.aborted) return

@@ -7,10 +7,15 @@ import type { ProviderMetadata } from '../../../renderer/contracts/records/agent
 
 const KINDS: Record<string, string> = { api: 'API key', oauth: 'Subscription' }
 
-/** The model providers that OpenCode is signed in to, without their keys. */
-export async function readOpencodeAccounts(): Promise<ProviderMetadata> {
-  const folder = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share')
-  const stored = await readForeignText(join(folder, 'opencode', 'auth.json')).then(parseJson, () => undefined)
+/** The folders of the agents that store their accounts as OpenCode does. */
+const FOLDERS: Record<string, string> = { opencode: 'opencode', 'acp-generic:kilo': 'kilo' }
+
+/** Returns the model providers that OpenCode or Kilo Code is signed in to, without their keys. */
+export async function readOpencodeAccounts(agentKind: string): Promise<ProviderMetadata | undefined> {
+  const folder = FOLDERS[agentKind]
+  if (!folder) return undefined
+  const data = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share')
+  const stored = await readForeignText(join(data, folder, 'auth.json')).then(parseJson, () => undefined)
   const accounts = isRecord(stored) ? Object.entries(stored) : []
   return {
     connectedProviders: accounts.map(([id, account]) => {

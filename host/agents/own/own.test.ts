@@ -32,6 +32,8 @@ case "$1 $2" in
   *) ${RUN_PRACTICE_AGENT} ;;
 esac`,
   )
+  write('data/kilo/auth.json', '{"kilo":{"type":"oauth","access":"hush"}}')
+  write('bin/kilocode', `#!/bin/sh\n${RUN_PRACTICE_AGENT}`)
   host = await startTestHost({ agentPath: join(folder, 'bin') })
 })
 afterAll(async () => {
@@ -40,12 +42,13 @@ afterAll(async () => {
   clearFolder(folder)
 })
 
-it("lists OpenCode's accounts without their keys, and signs out of one", async () => {
-  const accounts = async () => {
-    await host.client.call('refreshAgentStatuses', { scope: { agentKinds: ['opencode'] } })
+it("lists the accounts of OpenCode and Kilo Code without their keys, and signs out of OpenCode's", async () => {
+  const accounts = async (agentKind = 'opencode') => {
+    await host.client.call('refreshAgentStatuses', { scope: { agentKinds: [agentKind] } })
     const { windows } = await host.client.get<AgentStatusReport>('/api/agent-statuses')
-    return windows.find(({ kind }) => kind === 'opencode')?.providerMetadata?.connectedProviders
+    return windows.find(({ kind }) => kind === agentKind)?.providerMetadata?.connectedProviders
   }
+  expect(await accounts('acp-generic:kilo')).toEqual([{ id: 'kilo', label: 'kilo', detail: 'Subscription' }])
   expect(await accounts()).toEqual([{ id: 'deepseek', label: 'deepseek', detail: 'API key' }])
   const signOut = (credentialId: string) =>
     host.client.call('manageAgentCredentials', {
