@@ -79,6 +79,10 @@ async function walk(seed: number): Promise<string | undefined> {
    * no such message.
    */
   let offered: (() => void) | undefined
+  /** Whether the model has begun to answer. */
+  let hasAnswered = false
+  /** The steering message that the agent got before that. */
+  let early: ContentBlock[] | undefined
   const heard: string[] = []
   const takenBack: string[] = []
   const hear = (blocks: ContentBlock[]) => {
@@ -99,6 +103,7 @@ async function walk(seed: number): Promise<string | undefined> {
           answerPrompt = (reason) => {
             answerPrompt = undefined
             if (reason === 'end_turn') offered?.()
+            hasAnswered = false
             offered = undefined
             if (reason instanceof Error) reject(reason)
             else resolve(reason)
@@ -110,8 +115,11 @@ async function walk(seed: number): Promise<string | undefined> {
         const meant = answerPrompt
         await new Promise((resolve) => setTimeout(resolve, 5))
         if (!meant || answerPrompt !== meant || isGone || random() < 0.3) return false
+        if (!hasAnswered) early = blocks
+        const earlier = offered
         offered = () => {
-          offered = undefined
+          early = offered = undefined
+          earlier?.()
           hear(blocks)
           onRead?.()
         }
@@ -124,6 +132,8 @@ async function walk(seed: number): Promise<string | undefined> {
       },
       // The agent takes a moment to stop, and its last output may still arrive.
       async cancel() {
+        // Claude carries out such a message although it is stopped.
+        if (early && offered) hear(early)
         offered = undefined
         const meant = answerPrompt
         setTimeout(() => answerPrompt === meant && meant?.('cancelled'), 80)
@@ -173,6 +183,11 @@ async function walk(seed: number): Promise<string | undefined> {
       waiting = { id: prompt, stagedAt: 0, prompt, config }
       void session.steer(waiting)
     },
+    // The host does this when the user sends another message for the turn.
+    'steer again'() {
+      if (!waiting || !session.isWorking) return false
+      void session.steer(waiting)
+    },
     'take back'() {
       if (!waiting || !session.takeBack(waiting.id)) return false
       takenBack.push(waiting.prompt)
@@ -183,6 +198,7 @@ async function walk(seed: number): Promise<string | undefined> {
       // simulates.
       if (isGone || isStopped) return false
       offered?.()
+      hasAnswered = true
       say('word ')
     },
     'end turn'() {
