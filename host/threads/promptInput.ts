@@ -87,12 +87,14 @@ export function isSlashCommand(blocks: readonly ContentBlock[]): blocks is [Cont
 
 /**
  * Puts a slash command where the agent expects it: before or after the rest of the message. Elsewhere, the
- * agent would take the command for text.
+ * agent would take the command for text. Returns other messages unchanged.
  */
 export function arrangeCommand(
-  [command, ...others]: readonly [ContentBlock, ...ContentBlock[]],
+  message: ContentBlock[],
   { readsCommandLast, dropsUnknownCommands }: Partial<AgentDefinition>,
 ): ContentBlock[] {
+  if (!isSlashCommand(message)) return message
+  const [command, ...others] = message
   if (readsCommandLast) return [...others, command]
   const told = placesOfFiles(command, others, dropsUnknownCommands)
   // Some agents join all texts, so put an empty line between the command and the next text.

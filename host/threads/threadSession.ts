@@ -1,11 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import type {
-  ContentBlock,
-  RequestPermissionRequest,
-  RequestPermissionResponse,
-  SessionUpdate,
-  StopReason,
-} from '@agentclientprotocol/sdk/unstable'
+import type { ContentBlock, SessionUpdate } from '@agentclientprotocol/sdk/unstable'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 import type { HostRuntimeItem, RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { SessionRef, Thread } from '../../renderer/contracts/records/threads/thread.ts'
@@ -25,7 +19,6 @@ import { describeCommands } from '../agents/capabilities.ts'
 import { configWithChoices, toThreadOptions } from '../agents/sessionOptions.ts'
 import { isCodexAtWork, readCodexGoal } from '../agents/goals/codexGoal.ts'
 import { followGoal, type FollowedGoal, type GoalChange } from '../agents/goals/followGoal.ts'
-import { expandReplaceAll } from '../agents/expandReplaceAll.ts'
 import { readClaudeMove, type SessionMove } from '../agents/claudeMoves.ts'
 import { createUpdateMapper, errorItem } from '../agents/updateMapper.ts'
 import { readCodexLimits, windowsOfQuota } from '../agents/usage/planLimits.ts'
@@ -39,20 +32,21 @@ import type { AgentDevices } from '../devices/agentDevices.ts'
 import type { Wish } from '../crossagents/routing.ts'
 import { HostError } from '../http/hostError.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
-import { memoryBriefing } from '../memory/memoryBriefing.ts'
 import type { SettingsStore } from '../settings/settingsStore.ts'
 import type { ThreadAgentStart } from './agentStarter.ts'
 import type { AgentContext } from './agentContext.ts'
+import { AgentQuestions } from './agentQuestions.ts'
 import { allowFreeEdit } from './freeEdits.ts'
-import { createOpenRequests, isAllowed, type OpenRequests } from './openRequests.ts'
-import { findNamedFiles, type NamedFiles } from './namedFiles.ts'
-import { arrangeCommand, isSlashCommand, toPromptBlocks, type PromptInput } from './promptInput.ts'
+import { createOpenRequests, type OpenRequests } from './openRequests.ts'
+import { isSlashCommand, type PromptInput } from './promptInput.ts'
+import { type OpeningPrompt, PromptWriter } from './promptWriter.ts'
 import type { WaitingInput } from './followUps.ts'
 import type { RuntimeChange, ThreadFeed } from './threadFeed.ts'
 import { titleOfAgent } from './titleOfAgent.ts'
 import { PermissionNotices } from './permissionNotices.ts'
 import { rowAfter, rowAtWork, ROW_ASLEEP } from './threadRow.ts'
-import { type Interjection, type Steering, Turn } from './turn.ts'
+import { MessageTurn } from './messageTurn.ts'
+import { Turn } from './turn.ts'
 import { TurnClock } from './turnClock.ts'
 import { failureOf, outcomeOf } from './readOutcome.ts'
 import { type Failure, type Outcome, stateOf, type StoppedAs } from './turnOutcome.ts'
@@ -118,11 +112,6 @@ const GOAL_LOOK_MS = 2000
 const GOAL_REST_LIMIT_MS = 2000
 /** How long an interrupted agent may take to stop before the host ends its process. */
 const CANCEL_LIMIT_MS = 10_000
-/**
- * How long the user's answer to a question may take to reach the agent. Some agents ignore messages until
- * then.
- */
-const ANSWER_WAY_MS = 100
 /** Work that no message started counts as finished after this much silence. */
 const QUIET_MS = 10_000
 /**
@@ -150,12 +139,15 @@ export class ThreadSession {
   readonly #options: Options
   readonly #mapper
   readonly #requests: OpenRequests
+  readonly #questions: AgentQuestions
   /** Defined if the agent was started with the tools to delegate work. */
   readonly #delegation: Delegation | undefined
   /** Ends the agent while it is still starting, even if it hangs. */
   readonly #starting = new AbortController()
   #life: Life = { at: 'starting' }
   #agent: AgentSession | undefined
+  /** Defined once the agent has been started. */
+  #writer: PromptWriter | undefined
   #goal: FollowedGoal | undefined
   #opening: Promise<void> | undefined
   /** The current turn, or one that was stopped a moment ago and may still get late updates. */
@@ -172,9 +164,6 @@ export class ThreadSession {
   #turnRecorded: Promise<void> | undefined
   /** Settles when the exit of the agent's process is recorded. */
   #exitRecorded: Promise<void> | undefined
-  /** The agent's open questions. Each settles once its answer has reached the agent. */
-  readonly #asked = new Set<Promise<void>>()
-  #isFirstTurn = true
 
   constructor(options: Options) {
     this.#options = options
@@ -188,6 +177,17 @@ export class ThreadSession {
     this.#requests = createOpenRequests({ threadId, cwd: () => this.cwd }, (events) => {
       feed.record(threadId, events)
       this.#showWaiting()
+    })
+    this.#questions = new AgentQuestions({
+      mapper: this.#mapper,
+      requests: this.#requests,
+      report: (events) => this.#report(events),
+      onAsk: () => this.#beginToAsk(),
+      isStopped: () => this.#isStopped,
+      isHostEnding: () => this.#life.at === 'leaving' && this.#life.as === 'interrupted',
+      answerUnasked: async (request) =>
+        (this.#delegation && allowReading(request)) ??
+        (await allowFreeEdit(request, { cwd: this.cwd, freeEdits: this.#config.freeEdits })),
     })
     if (!getsCrossagents(options.config, options.settings.read())) return
     this.#delegation = new Delegation({
@@ -203,12 +203,22 @@ export class ThreadSession {
 
   /** Whether the agent works on a message. */
   get isWorking(): boolean {
-    return this.isAtWork && this.#turn?.isStartedByMessage === true
+    return this.#messageTurn !== undefined
   }
 
   /** Whether the agent is working, be it on a message or by itself, for instance towards a goal. */
   get isAtWork(): boolean {
     return this.#turn?.isOver === false
+  }
+
+  /** The running turn, if a message started it. */
+  get #messageTurn(): MessageTurn | undefined {
+    return this.#turn instanceof MessageTurn && !this.#turn.isOver ? this.#turn : undefined
+  }
+
+  /** The running turn, if no message started it. */
+  get #ownTurn(): Turn | undefined {
+    return this.#turn instanceof MessageTurn || this.#turn?.isOver ? undefined : this.#turn
   }
 
   /** Whether the agent can take a message. It can while it works by itself. */
@@ -295,12 +305,8 @@ export class ThreadSession {
           },
           onWithheld: (texts) => context.keepWithheld(texts),
           onOptionsChanged: () => this.#tellOptions(),
-          onPermission: (request, withdrawn) => this.#noteAsked(this.#askPermission(request, withdrawn)),
-          onElicitation: (request, withdrawn) => {
-            this.#beginToAsk()
-            if (this.#isStopped) return Promise.resolve({ action: 'cancel' })
-            return this.#noteAsked(this.#requests.elicitation(request, withdrawn))
-          },
+          onPermission: (request, withdrawn) => this.#questions.permission(request, withdrawn),
+          onElicitation: (request, withdrawn) => this.#questions.elicitation(request, withdrawn),
           onCommandOutput: (id, text) => feed.record(threadId, this.#mapper.terminalOutput(id, text)),
         },
       }
@@ -308,6 +314,12 @@ export class ThreadSession {
       const tools = { crossagents: this.#delegation, browser, 'app-controls': devices }
       this.#agent = await this.#options.startAgent(start, tools)
       if (this.isEnding) return await this.#agent.close()
+      this.#writer = new PromptWriter({
+        agent: this.#agent,
+        context,
+        delegation: this.#delegation,
+        cwd: () => this.cwd,
+      })
       this.#warnOfIdleCrew(this.#agent)
       this.#warnOfWithheldServers()
       // Record what the agent offers and its default settings now, because `#configure` changes these.
@@ -355,83 +367,15 @@ export class ThreadSession {
     else this.#fail(failure)
   }
 
-  #noteAsked<T>(answer: Promise<T>): Promise<T> {
-    const heard = answer.then(
-      () => wait(ANSWER_WAY_MS),
-      () => undefined,
-    )
-    this.#asked.add(heard)
-    void heard.then(() => this.#asked.delete(heard))
-    return answer
-  }
-
-  /**
-   * Hands the agent a message that the user has sent for the running turn. If the agent can't take it, it
-   * waits until `onFree` is called again.
-   */
+  /** Gives the agent a message that the user has sent for the running turn. */
   async steer(input: WaitingInput): Promise<void> {
-    const turn = this.#turn
-    if (!turn || !this.isWorking) return this.#options.onFree()
-    // The agent must not get the same message twice.
-    if (turn.steering?.id === input.id && turn.steering.at !== 'waiting') return
-    const steering: Steering = { id: input.id, at: 'being prepared' }
-    turn.steering = steering
-    try {
-      const files = await this.findFiles(input)
-      if (turn.isOver) return this.#options.onFree()
-      const isTakenBack = turn.steering !== steering
-      if (isTakenBack || turn.wasStopped) return
-      // The model can't read the message before its first step is over anyway. And if Claude is stopped before
-      // its first words, it still carries out the messages that it has accepted, and its adapter hides that.
-      if (turn.phase.at === 'awaiting answer') return
-      const isDeaf = this.definition.isDeafWhileAsking && turn.phase.at !== 'awaiting helpers'
-      if (isDeaf && this.#asked.size > 0) {
-        return ignoreFailure(Promise.all(this.#asked).then(() => this.#options.onFree()))
-      }
-      steering.at = 'offered'
-      const onRead = () => {
-        turn.steering = undefined
-        // What the agent says from now on belongs below this message.
-        this.#options.feed.record(this.#options.threadId, this.#mapper.endMessage())
-        this.#options.onSteered(input)
-      }
-      // If the agent takes no messages during a turn, this one waits for the end of the turn.
-      const isTaken = await this.#offer(turn, this.#toBlocks(input, files), onRead).catch(() => false)
-      if (isTaken) steering.at = 'taken'
-      // By now, the agent only waits for the tasks that it has delegated, so it can take the message.
-      else if (turn.phase.at === 'awaiting helpers') {
-        steering.at = 'waiting'
-        this.#options.onFree()
-      }
-    } finally {
-      if (steering.at !== 'taken') steering.at = 'waiting'
-    }
+    // If the turn has just ended, the message begins the next one.
+    await (this.#messageTurn ? this.#messageTurn.steer(input) : this.#options.onFree())
   }
 
-  /**
-   * Offers a message to the agent during its turn. Returns false if the agent can't take it now. Even if it
-   * does, it may drop the message before reading it.
-   */
-  async #offer({ phase }: Turn, blocks: ContentBlock[], onRead: () => void): Promise<boolean> {
-    if (phase.at === 'awaiting helpers') {
-      phase.tell({ blocks, onRead })
-      return true
-    }
-    const isTaken = await this.#agent!.steer(this.#arrange(blocks), () => {
-      this.#delegation?.allowWaits()
-      onRead()
-    })
-    if (isTaken) this.#delegation?.endWaits()
-    return isTaken
-  }
-
-  /** Takes a message back. Returns false if the agent already has it, and may read it at any moment. */
+  /** Takes a steering message back. Returns false if the agent already has it, and may read it at any moment. */
   takeBack(id: string): boolean {
-    const turn = this.#turn
-    if (!turn || !this.isWorking || turn.steering?.id !== id) return true
-    if (turn.steering.at === 'offered' || turn.steering.at === 'taken') return false
-    turn.steering = undefined
-    return true
+    return this.#messageTurn?.takeBack(id) ?? true
   }
 
   /** Applies the permissions to the running turn. */
@@ -504,14 +448,14 @@ export class ThreadSession {
     if (!agent || !turn || turn.isOver) return
     // Some agents leave commands running that only stop when the agent's process ends, so end the process. If
     // a message started the turn, `#workOn` does that.
-    if (!turn.isStartedByMessage && this.definition.leavesCommandsRunning && this.#mapper.hasOpenCalls)
+    if (!this.isWorking && this.definition.leavesCommandsRunning && this.#mapper.hasOpenCalls)
       return ignoreFailure(this.close())
     turn.stop('cancelled')
     this.#mapper.stopping('cancelled')
     const stopped = Promise.all([agent.cancel(), this.#delegation?.cancelAll()])
     this.#requests.cancelAll()
     // End the turn here, because no prompt is pending whose answer would end it.
-    if (!turn.isStartedByMessage) this.#finish(turn, { kind: 'cancelled' })
+    if (!this.isWorking) this.#finish(turn, { kind: 'cancelled' })
     await stopped
     void this.#goal?.rest()
     setTimeout(() => {
@@ -526,7 +470,7 @@ export class ThreadSession {
     turn?.stop(as)
     if (isStopped || as === 'interrupted') this.#mapper.stopping(as)
     this.#requests.cancelAll()
-    if (turn && !turn.isStartedByMessage) this.#finish(turn, { kind: as })
+    if (this.#ownTurn) this.#finish(this.#ownTurn, { kind: as })
     if (!this.#agent) this.#starting.abort()
     if (isStopped) await this.#restGoal()
     await Promise.all([this.#agent?.close(), this.#closeTools()])
@@ -544,49 +488,11 @@ export class ThreadSession {
   }
 
   async #workOn(input: PromptInput, onDropped?: () => void): Promise<void> {
-    const { agents, definition, context } = this.#options
+    const { definition } = this.#options
     const agent = this.#agent!
-    const isNew = this.#isFirstTurn && !agent.isResumed
-    const transcript = isNew ? context.transcript() : undefined
-    const told = isNew
-      ? [memoryBriefing(context.memories()), agent.hasInstructions ? undefined : VISUAL_FORMATS]
-      : []
-    const turn = this.#begin(new Turn(true, input.userMessageItemId))
+    const turn = this.#begin(this.#createTurn(agent, input.userMessageItemId))
     this.#config = this.#wanted = input.config
-    let outcome: Outcome
-    try {
-      await this.#configure(agent)
-      const [files] = await Promise.all([this.findFiles(input), this.#options.keepFiles(input)])
-      // The user stopped the turn before the prompt was sent. Don't send it now, because the agent would work
-      // on it.
-      if (turn.wasStopped) outcome = { kind: 'cancelled' }
-      // Throw, so that the message is shown as unsent and the user can send it again.
-      else if (this.isEnding) throw new Error('The agent has ended.')
-      else {
-        this.#isFirstTurn = false
-        const appContext = context.takeAppContext()
-        const message = this.#toBlocks({ ...input, transcript, appContext }, files)
-        const snapshot = input.clientContext?.conversationSnapshot
-        if (snapshot) context.parentNews.noteTold(agent.id, snapshot)
-        // After a switch from another agent, the message itself contains the conversation.
-        this.#options.onHandedOver(isNew)
-        // Poll for a goal that this message sets. It would otherwise show only with the agent's
-        // first output, which may take minutes.
-        const looking = setInterval(() => void this.#goal?.refresh(), GOAL_LOOK_MS)
-        const talk = this.#converse(turn, agent, message, told, onDropped)
-        outcome = outcomeOf(await talk.finally(() => clearInterval(looking)))
-        agents.noteSignIn(definition.kind, 'authenticated')
-      }
-    } catch (error) {
-      outcome = failureOf(this.definition, await agent.explain(error))
-      if (input.clientContext?.conversationSnapshot) context.parentNews.forget()
-      // No model has read the message, so the agent needs all context from the host again once the user has
-      // signed in.
-      if (outcome.isSignedOut) {
-        this.#isFirstTurn ||= isNew
-        this.#delegation?.forgetBriefing()
-      }
-    }
+    const outcome = await this.#ask(turn, agent, input, onDropped)
     await this.#delegation?.cancelAll()
     const hasDone = () => !turn.wasStopped && (outcome.kind === 'completed' || outcome.kind === 'unfinished')
     // Cancel the agent's open questions, except those that the user can still answer after the turn.
@@ -613,6 +519,63 @@ export class ThreadSession {
     if (goesOn) this.#beginOwnWork(turn.id)
   }
 
+  /** Sends the agent a message, with everything that it doesn't know yet, and waits for the answer. */
+  async #ask(
+    turn: MessageTurn,
+    agent: AgentSession,
+    input: PromptInput,
+    onDropped?: () => void,
+  ): Promise<Outcome> {
+    const { agents, definition, keepFiles, onHandedOver } = this.#options
+    const writer = this.#writer!
+    let prompt: OpeningPrompt | undefined
+    try {
+      await this.#configure(agent)
+      const [files] = await Promise.all([writer.findFiles(input), keepFiles(input)])
+      // The user stopped the turn before the prompt was sent. Don't send it now, because the agent would work
+      // on it.
+      if (turn.wasStopped) return { kind: 'cancelled' }
+      // Throw, so that the message is shown as unsent and the user can send it again.
+      if (this.isEnding) throw new Error('The agent has ended.')
+      prompt = writer.open(input, files)
+      onHandedOver(prompt.withTranscript)
+      // Poll for a goal that this message sets. It would otherwise show only with the agent's
+      // first output, which may take minutes.
+      const looking = setInterval(() => void this.#goal?.refresh(), GOAL_LOOK_MS)
+      const reason = await turn.converse(prompt.blocks, onDropped).finally(() => clearInterval(looking))
+      agents.noteSignIn(definition.kind, 'authenticated')
+      return outcomeOf(reason)
+    } catch (error) {
+      const failure = failureOf(definition, await agent.explain(error))
+      prompt?.noteFailure(failure)
+      return failure
+    }
+  }
+
+  #createTurn(agent: AgentSession, id: string | undefined): MessageTurn {
+    const { threadId, definition, feed, onFree, onSteered } = this.#options
+    const parts = {
+      agent,
+      definition,
+      delegation: this.#delegation,
+      questions: this.#questions,
+      writer: this.#writer!,
+      isEnding: () => this.isEnding,
+      onPrompt: (prompt: readonly ContentBlock[]) => this.#notePermissionsOf(agent, prompt),
+      onAnswered: () => {
+        this.#recordSpent()
+        this.#report(this.#mapper.endTurn({ kind: 'completed' }))
+      },
+      onFree,
+      onSteered: (input: WaitingInput) => {
+        // What the agent says from now on belongs below this message.
+        feed.record(threadId, this.#mapper.endMessage())
+        onSteered(input)
+      },
+    }
+    return new MessageTurn(parts, id)
+  }
+
   #followGoal(session: AgentSession): FollowedGoal | undefined {
     const { threadId, feed, definition, shownGoal, activity } = this.#options
     if (!definition.keepsGoals) return undefined
@@ -633,74 +596,6 @@ export class ThreadSession {
     const { definition, usage } = this.#options
     const windows = await readCodexLimits(definition, id, this.#clock.startedAt)
     if (windows.length > 0) usage.recordLimits(definition.kind, windows)
-  }
-
-  /**
-   * Prompts the agent, and resolves only when all work that it has delegated is done,
-   * even if the agent doesn't wait for that.
-   */
-  async #converse(
-    turn: Turn,
-    session: AgentSession,
-    message: ContentBlock[],
-    told: readonly (string | undefined)[],
-    onDropped?: () => void,
-  ): Promise<StopReason> {
-    const delegation = this.#delegation
-    const briefing = delegation?.takeBriefing() ?? []
-    const known = told.flatMap((text) =>
-      text ? { type: 'text' as const, text, _meta: { background: true } } : [],
-    )
-    this.#notePermissionsOf(session, message)
-    // Put the host's own texts (`known`) after the message, because some agents name the conversation after
-    // the first words of the prompt.
-    let reason = await session.prompt(
-      isSlashCommand(message)
-        ? this.#arrange([...message, ...known, ...briefing])
-        : [...briefing, ...message, ...known],
-      onDropped,
-    )
-    while (reason === 'end_turn' && delegation?.hasUndeliveredResults) {
-      const { results, said } = await this.#awaitNews(turn, delegation)
-      // The agent has ended, and can't take the results of its delegated tasks any more. The caller finds out
-      // why it has ended, and reports that instead of this error.
-      if (this.isEnding && !turn.wasStopped) throw new Error('The agent has ended.')
-      if (results.length + said.length === 0 || turn.wasStopped) break
-      this.#recordSpent()
-      this.#report(this.#mapper.endTurn({ kind: 'completed' }))
-      this.#notePermissionsOf(session, [...results, ...said.flatMap(({ blocks }) => blocks)])
-      const answered = session.prompt([...results, ...said.flatMap(({ blocks }) => this.#arrange(blocks))])
-      for (const { onRead } of said) onRead()
-      reason = await answered
-    }
-    return reason
-  }
-
-  /**
-   * Waits for results of delegated tasks or a message from the user, whichever comes first. The tasks may
-   * take an hour, and the agent has nothing else to do, so the user can talk to it.
-   */
-  async #awaitNews(
-    turn: Turn,
-    delegation: Delegation,
-  ): Promise<{ results: ContentBlock[]; said: Interjection[] }> {
-    const said: Interjection[] = []
-    try {
-      const spoken = new Promise<void>((resolve) =>
-        turn.enter({
-          at: 'awaiting helpers',
-          tell(message) {
-            said.push(message)
-            resolve()
-          },
-        }),
-      )
-      // If the user has written a message for the running turn, the agent can take it now.
-      this.#options.onFree()
-      return { results: await delegation.takeLateResults(spoken), said }
-    } finally {
-      turn.enter({ at: 'awaiting answer' })
-    }
   }
 
   #warnOfIdleCrew({ about }: AgentSession): void {
@@ -746,34 +641,6 @@ export class ThreadSession {
     this.#notices.apply(session, permissionsOf(this.#config), late, this.isWorking ? 'message' : 'own')
   }
 
-  async #askPermission(
-    asked: RequestPermissionRequest,
-    withdrawn?: AbortSignal,
-  ): Promise<RequestPermissionResponse> {
-    this.#beginToAsk()
-    this.#report(this.#mapper.mapQuestion(asked.toolCall, asked.sessionId))
-    const content = await expandReplaceAll(this.#mapper.withKnown(asked.toolCall))
-    if (content && !withdrawn?.aborted)
-      this.#report(this.#mapper.mapQuestion({ ...asked.toolCall, content }, asked.sessionId))
-    const request = { ...asked, toolCall: this.#mapper.withKnown(asked.toolCall) }
-    const unasked = this.#isStopped
-      ? undefined
-      : ((this.#delegation && allowReading(request)) ??
-        (await allowFreeEdit(request, { cwd: this.cwd, freeEdits: this.#config.freeEdits })))
-    const answer: RequestPermissionResponse = this.#isStopped
-      ? { outcome: { outcome: 'cancelled' } }
-      : (unasked ??
-        (await this.#requests.permission(
-          request,
-          withdrawn,
-          this.#mapper.itemOf(request.toolCall.toolCallId),
-        )))
-    const isCutOff = this.#life.at === 'leaving' && this.#life.as === 'interrupted'
-    const isUsersAnswer = !isCutOff && !withdrawn?.aborted
-    if (isUsersAnswer && !isAllowed(request, answer)) this.#mapper.refuse(request.toolCall.toolCallId)
-    return answer
-  }
-
   #onUpdate(update: SessionUpdate, subSessionId: string | undefined): void {
     if (update.sessionUpdate === 'session_info_update') {
       const title = titleOfAgent(update.title ?? '')
@@ -782,23 +649,15 @@ export class ThreadSession {
     }
     const events = this.#mapper.map(update, subSessionId)
     this.#report(events)
-    if (!subSessionId && events.some(isWork)) this.#noteAnswer()
+    if (!subSessionId && events.some(isWork)) this.#messageTurn?.noteAnswer()
     const move = subSessionId ? undefined : readClaudeMove(update._meta)
     if (move) this.#options.onMoved(move)
     if (update.sessionUpdate === 'usage_update' || events.some(isWork)) void this.#goal?.refresh()
     // When the agent works without a message, a reported cost means that it has finished, because agents only
     // report the cost at the end.
     const isEnd = update.sessionUpdate === 'usage_update' && update.cost && !this.#requests.status
-    const turn = this.#turn
-    if (isEnd && turn && !turn.isStartedByMessage && !this.#delegation?.hasUndeliveredResults)
-      this.#finish(turn, { kind: 'completed' })
-  }
-
-  /** Call when the model has begun to answer. From then on, the agent can take messages for this turn. */
-  #noteAnswer(): void {
-    if (this.#turn?.phase.at !== 'awaiting answer') return
-    this.#turn.enter({ at: 'working' })
-    this.#options.onFree()
+    if (isEnd && this.#ownTurn && !this.#delegation?.hasUndeliveredResults)
+      this.#finish(this.#ownTurn, { kind: 'completed' })
   }
 
   /**
@@ -815,7 +674,7 @@ export class ThreadSession {
   }
 
   /** All turns begin here, so that an earlier one that is still running is always ended first. */
-  #begin(turn: Turn): Turn {
+  #begin<T extends Turn>(turn: T): T {
     const { threadId, feed, showRow } = this.#options
     const earlier = this.#turn
     if (earlier?.isOver) this.#letGo(earlier)
@@ -878,7 +737,7 @@ export class ThreadSession {
   /** Begins a turn that no message started. `id`: the turn that it continues, so that "Stop" ends both. */
   #beginOwnWork(id?: string): void {
     if (this.isAtWork || this.isEnding) return
-    const turn = this.#begin(new Turn(false, id))
+    const turn = this.#begin(new Turn(id))
     turn.quiet = setTimeout(() => void this.#checkOwnWork(turn), QUIET_MS).unref()
     this.#notices.goOn(this.#agent)
   }
@@ -898,8 +757,7 @@ export class ThreadSession {
   }
 
   #failOwnWork(failure: Error): void {
-    if (this.#turn && !this.#turn.isStartedByMessage)
-      this.#finish(this.#turn, failureOf(this.definition, failure))
+    if (this.#ownTurn) this.#finish(this.#ownTurn, failureOf(this.definition, failure))
   }
 
   /**
@@ -965,8 +823,8 @@ export class ThreadSession {
   async #leave(): Promise<void> {
     const { threadId, feed, onGone } = this.#options
     if (this.isReady) this.#life = { at: 'gone' }
-    const turn = this.#turn
-    if (turn && !turn.isStartedByMessage && !turn.isOver) {
+    const turn = this.#ownTurn
+    if (turn) {
       // Finding out the reason takes a moment. If the computer is shutting down, the host is told to end in
       // the meantime, and the turn ends as interrupted, not as failed.
       const reason = await this.#agent!.explain(undefined)
@@ -986,30 +844,6 @@ export class ThreadSession {
     this.#options.browser?.close()
     this.#options.devices?.close()
     await this.#delegation?.close()
-  }
-
-  findFiles(input: PromptInput): Promise<NamedFiles> {
-    return findNamedFiles(input, this.cwd, this.#agent?.about.agentCapabilities?.promptCapabilities)
-  }
-
-  #toBlocks(input: PromptInput, files: NamedFiles): ContentBlock[] {
-    const { readThread, parentNews } = this.#options.context
-    const { clientContext } = input
-    const snapshot = clientContext?.conversationSnapshot
-    const conversationSnapshot = snapshot && parentNews.since(this.#agent!.id, snapshot)
-    return toPromptBlocks(
-      {
-        ...input,
-        readThread,
-        ...(snapshot && { clientContext: { ...clientContext, conversationSnapshot } }),
-      },
-      this.cwd,
-      files,
-    )
-  }
-
-  #arrange(message: ContentBlock[]): ContentBlock[] {
-    return isSlashCommand(message) ? arrangeCommand(message, this.#options.definition) : message
   }
 }
 

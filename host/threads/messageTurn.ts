@@ -1,0 +1,167 @@
+import type { ContentBlock, StopReason } from '@agentclientprotocol/sdk/unstable'
+import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
+import type { AgentSession } from '../agents/agentSession.ts'
+import type { AgentDefinition } from '../agents/agentTable.ts'
+import type { Delegation } from '../crossagents/delegation.ts'
+import type { AgentQuestions } from './agentQuestions.ts'
+import type { WaitingInput } from './followUps.ts'
+import { arrangeCommand } from './promptInput.ts'
+import type { PromptWriter } from './promptWriter.ts'
+import { Turn } from './turn.ts'
+
+/** What a turn needs from the session of its agent. */
+type Parts = {
+  agent: AgentSession
+  definition: AgentDefinition
+  delegation: Delegation | undefined
+  questions: AgentQuestions
+  writer: PromptWriter
+  isEnding(): boolean
+  /** Called right before each prompt. */
+  onPrompt(prompt: readonly ContentBlock[]): void
+  /** Called when the agent has answered a prompt, and gets another one in the same turn. */
+  onAnswered(): void
+  /** Called when the agent can take a steering message. If one is waiting, the answer is `steer`. */
+  onFree(): void
+  /** Called when the agent has read the steering message. */
+  onSteered(input: WaitingInput): void
+}
+
+type Phase =
+  /** The agent has a prompt, but its model hasn't begun to answer. */
+  | { at: 'awaiting answer' }
+  | { at: 'working' }
+  /** The agent only waits for tasks that it has delegated. `tell` ends that wait with a message. */
+  | { at: 'awaiting helpers'; tell(message: Interjection): void }
+
+type Interjection = { blocks: ContentBlock[]; onRead: () => void }
+
+/**
+ * A turn that a message started. While it runs, the user can send the agent another message, the steering
+ * message. It waits in `followUps` until the agent's model has read it, because an agent that is stopped drops
+ * what it hasn't read. `steer` only gives the agent a copy, as soon as the agent can take it.
+ */
+export class MessageTurn extends Turn {
+  readonly #parts: Parts
+  #phase: Phase = { at: 'awaiting answer' }
+  /** The steering message that is on its way to the agent, or that the agent has, but hasn't read. */
+  #handed: { id: string; isWithAgent: boolean } | undefined
+
+  constructor(parts: Parts, id: string | undefined) {
+    super(id)
+    this.#parts = parts
+  }
+
+  /**
+   * Prompts the agent, and resolves only when all work that it has delegated is done,
+   * even if the agent doesn't wait for that.
+   */
+  async converse(message: ContentBlock[], onDropped?: () => void): Promise<StopReason> {
+    const { agent, definition, delegation, isEnding, onPrompt, onAnswered } = this.#parts
+    onPrompt(message)
+    let reason = await agent.prompt(arrangeCommand(message, definition), onDropped)
+    while (reason === 'end_turn' && delegation?.hasUndeliveredResults) {
+      const { results, said } = await this.#awaitNews(delegation)
+      // The agent has ended, and can't take the results of its delegated tasks any more. The caller finds out
+      // why it has ended, and reports that instead of this error.
+      if (isEnding() && !this.wasStopped) throw new Error('The agent has ended.')
+      if (results.length + said.length === 0 || this.wasStopped) break
+      onAnswered()
+      onPrompt([...results, ...said.flatMap(({ blocks }) => blocks)])
+      const answered = agent.prompt([
+        ...results,
+        ...said.flatMap(({ blocks }) => arrangeCommand(blocks, definition)),
+      ])
+      for (const { onRead } of said) onRead()
+      reason = await answered
+    }
+    return reason
+  }
+
+  /**
+   * Waits for results of delegated tasks or a steering message, whichever comes first. The tasks may take an
+   * hour, and the agent has nothing else to do, so the user can talk to it.
+   */
+  async #awaitNews(delegation: Delegation): Promise<{ results: ContentBlock[]; said: Interjection[] }> {
+    const said: Interjection[] = []
+    const spoken = new Promise<void>((resolve) => {
+      this.#phase = {
+        at: 'awaiting helpers',
+        tell(message) {
+          said.push(message)
+          resolve()
+        },
+      }
+    })
+    this.#parts.onFree()
+    try {
+      return { results: await delegation.takeLateResults(spoken), said }
+    } finally {
+      this.#phase = { at: 'awaiting answer' }
+    }
+  }
+
+  /** Call when the model has begun to answer. From then on, the agent can take a steering message. */
+  noteAnswer(): void {
+    if (this.#phase.at !== 'awaiting answer') return
+    this.#phase = { at: 'working' }
+    this.#parts.onFree()
+  }
+
+  /** Gives the agent the steering message. If the agent can't take it yet, `onFree` is called once it can. */
+  async steer(input: WaitingInput): Promise<void> {
+    // The agent must not get the same message twice.
+    if (this.#handed?.id === input.id) return
+    const handed = { id: input.id, isWithAgent: false }
+    this.#handed = handed
+    const { definition, questions, writer, onFree } = this.#parts
+    try {
+      const blocks = writer.write(input, await writer.findFiles(input))
+      const isTakenBack = this.#handed !== handed
+      if (isTakenBack || this.wasStopped || this.isOver) return
+      // The model can't read the message before its first step is over anyway. And if Claude is stopped before
+      // its first words, it still carries out the messages that it has accepted, and its adapter hides that.
+      if (this.#phase.at === 'awaiting answer') return
+      const isDeaf = definition.isDeafWhileAsking && this.#phase.at !== 'awaiting helpers'
+      const answers = isDeaf ? questions.answered : undefined
+      if (answers) return ignoreFailure(answers.then(onFree))
+      handed.isWithAgent = true
+      handed.isWithAgent = await this.#offer(blocks, () => this.#noteRead(input)).catch(() => false)
+    } finally {
+      if (!handed.isWithAgent && this.#handed === handed) this.#handed = undefined
+    }
+    // The agent took no messages during its work, but now it only waits for the tasks that it has delegated.
+    if (!handed.isWithAgent && !this.wasStopped && this.#phase.at === 'awaiting helpers') onFree()
+  }
+
+  /**
+   * Offers a message to the agent. Returns false if the agent can't take it now. Even if it does, it may drop
+   * the message before reading it.
+   */
+  async #offer(blocks: ContentBlock[], onRead: () => void): Promise<boolean> {
+    const { agent, definition, delegation } = this.#parts
+    if (this.#phase.at === 'awaiting helpers') {
+      this.#phase.tell({ blocks, onRead })
+      return true
+    }
+    const isTaken = await agent.steer(arrangeCommand(blocks, definition), () => {
+      delegation?.allowWaits()
+      onRead()
+    })
+    if (isTaken) delegation?.endWaits()
+    return isTaken
+  }
+
+  #noteRead(input: WaitingInput): void {
+    this.#handed = undefined
+    this.#parts.onSteered(input)
+  }
+
+  /** Takes a steering message back. Returns false if the agent already has it, and may read it at any moment. */
+  takeBack(id: string): boolean {
+    if (this.#handed?.id !== id) return true
+    if (this.#handed.isWithAgent) return false
+    this.#handed = undefined
+    return true
+  }
+}
