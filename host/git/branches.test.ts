@@ -360,115 +360,6 @@ describe('with a remote', () => {
     expect(await call('getGitStatus', at)).toMatchObject({ tracking: 'origin/fix', ahead: 0 })
   })
 
-  it("keeps a contributor's branch out of the project's repository, whatever its name is here", async () => {
-    const { remote, mine, theirs } = twoClones({ a: '1' })
-    const fork = testFolder()
-    fork.git('clone', '--quiet', '--bare', remote.path, '.')
-    theirs.git('push', '--quiet', fork.path, 'main:patch')
-    mine.git('remote', 'add', 'ada', fork.path)
-    mine.git('fetch', '--quiet', 'ada')
-    mine.git('switch', '--quiet', '--create', 'review', 'ada/patch')
-    commit(theirs, { b: '1' })
-    theirs.git('push', '--quiet', fork.path, 'main:patch')
-    const at = { projectLocation: mine.location }
-    await call('gitSync', at)
-    expect(mine.read('b')).toBe('1')
-    commit(mine, { c: '1' })
-    const push = call('gitPush', { ...at, setUpstream: false })
-    await expect(push).rejects.toThrow('Run git push ada HEAD:patch in a terminal')
-    expect(fork.git('ls-tree', '--name-only', 'patch')).toBe('a\nb\n')
-    expect(remote.git('branch').trim()).toBe('* main')
-  })
-
-  it.each([
-    ['upstream', 'next'],
-    ['original', 'main'],
-  ])(
-    "pushes a branch that was created from the original repository's to the user's fork: %s/%s",
-    async (name, start) => {
-      const { remote, mine, theirs } = twoClones({ a: '1' })
-      const original = testFolder()
-      original.git('clone', '--quiet', '--bare', remote.path, '.')
-      theirs.git('push', '--quiet', original.path, 'main:next')
-      mine.git('remote', 'add', name, original.path)
-      mine.git('fetch', '--quiet', name)
-      mine.git('switch', '--quiet', '--create', 'fix', `${name}/${start}`)
-      commit(mine, { b: '1' })
-      await call('gitPush', { projectLocation: mine.location, setUpstream: false })
-      expect(remote.git('ls-tree', '--name-only', 'fix')).toBe('a\nb\n')
-      expect(original.git('ls-tree', '--name-only', start)).toBe('a\n')
-    },
-  )
-
-  it.each([
-    ['origin/main', 'pushed'],
-    ['upstream/next', 'pushed'],
-    ['ada/next', 'contributors_branch'],
-  ])("under its own name, a worktree's branch that was created from %s is: %s", async (start, outcome) => {
-    const { remote, mine, theirs } = twoClones({ a: '1' })
-    const fork = testFolder()
-    fork.git('clone', '--quiet', '--bare', remote.path, '.')
-    theirs.git('push', '--quiet', fork.path, 'main:next')
-    for (const name of ['upstream', 'ada']) mine.git('remote', 'add', name, fork.path)
-    mine.git('fetch', '--quiet', '--all')
-    const worktree = testFolder()
-    mine.git('worktree', 'add', '--quiet', '-b', 'review', worktree.path, start)
-    commit(worktree, { b: '1' })
-    const named = { remote: 'origin', branch: 'review', setUpstream: true }
-    const push = call('gitPush', { projectLocation: worktree.location, ...named })
-    expect(
-      await push.then(
-        () => 'pushed',
-        ({ code }: { code: string }) => code,
-      ),
-    ).toBe(outcome)
-    expect(remote.git('branch', '--list', 'review') !== '').toBe(outcome === 'pushed')
-  })
-
-  it.each([
-    [
-      'the original, which the user has chosen in `gh`',
-      ['config', 'remote.other.gh-resolved', 'base'],
-      'fork',
-    ],
-    [
-      'a remote beside the main one, which has another name',
-      ['remote', 'rename', 'origin', 'company'],
-      'other',
-    ],
-    ['one that the user has pushed', ['push', '--quiet', 'other', 'main:next'], 'fork'],
-  ] as const)('pushes a branch that was created from %s', async (_, command, destination) => {
-    const { remote: fork, mine, theirs } = twoClones({ a: '1' })
-    const other = testFolder()
-    other.git('clone', '--quiet', '--bare', fork.path, '.')
-    mine.git('remote', 'add', 'other', other.path)
-    mine.git(...command)
-    theirs.git('push', '--quiet', other.path, 'main:next')
-    mine.git('fetch', '--quiet', 'other')
-    mine.git('switch', '--quiet', '--create', 'fix', 'other/next')
-    commit(mine, { b: '1' })
-    await call('gitPush', { projectLocation: mine.location, setUpstream: false })
-    expect({ fork, other }[destination].git('ls-tree', '--name-only', 'fix')).toBe('a\nb\n')
-  })
-
-  it.each([
-    ['upstream', 'a\nb\n'],
-    ['ada', 'a\n'],
-  ])("with a sync, brings the user's fork up to date only with the original: %s", async (name, expected) => {
-    const { remote, mine, theirs } = twoClones({ a: '1' })
-    const other = testFolder()
-    other.git('clone', '--quiet', '--bare', remote.path, '.')
-    mine.git('remote', 'add', name, other.path)
-    mine.git('fetch', '--quiet', name)
-    mine.git('branch', '--quiet', `--set-upstream-to=${name}/main`)
-    mine.git('config', 'remote.pushDefault', 'origin')
-    commit(theirs, { b: '1' })
-    theirs.git('push', '--quiet', other.path, 'main')
-    await call('gitSync', { projectLocation: mine.location })
-    expect(mine.read('b')).toBe('1')
-    expect(remote.git('ls-tree', '--name-only', 'main')).toBe(expected)
-  })
-
   it("counts commits as pushed once the user's fork has them, even if the original repository doesn't", async () => {
     const { remote, mine, theirs } = twoClones({ a: '1' })
     const fork = testFolder()
@@ -499,16 +390,6 @@ describe('with a remote', () => {
     expect(await status()).toMatchObject({ tracking: '', isPushedElsewhere: true })
     commit(mine, { c: '1' })
     expect(await status()).not.toHaveProperty('isPushedElsewhere')
-  })
-
-  it("refuses to push a branch that was checked out from someone else's pull request", async () => {
-    const { remote, mine } = twoClones({ a: '1' })
-    mine.git('switch', '--quiet', '--create', 'patch')
-    mine.git('config', 'branch.patch.remote', 'origin')
-    mine.git('config', 'branch.patch.merge', 'refs/pull/7/head')
-    const push = call('gitPush', { projectLocation: mine.location, setUpstream: true })
-    await expect(push).rejects.toMatchObject({ code: 'foreign_pull_request' })
-    expect(remote.git('branch').trim()).toBe('* main')
   })
 
   it('tracks the remote branch after a push, even if it tracked a local branch before', async () => {

@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { HostError } from '../http/hostError.ts'
-import { isContributorsBranch } from '../trust/foreignCommits.ts'
+import { findContribution } from '../trust/foreignCommits.ts'
+import { findTrust } from '../trust/trustedFolders.ts'
 import { checkRef, checkRemote, checkRemoteUrl } from './checkNames.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
 import { git, gitSucceeds, readSafely, runGit } from './git.ts'
@@ -342,9 +343,7 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
   }
   const set = await readPushSettings(folder, branch, tracking)
   const remote = await choosePushRemote(folder, options.remote, tracking, set)
-  // Clients pass this remote if a worktree's branch still tracks the one that it was created from.
-  if (options.remote === 'origin' && !set.isForPushes && set.to !== remote)
-    await refuseContributorsBranch(folder, branch, remote, set)
+  if (!set.isAddress) await refuseContribution(folder, branch, tracking, remote)
   if (tracking === '' && !set.isAddress) await refuseFormerMain(folder, branch, remote)
   // If a branch tracks another local branch, make it track the pushed remote branch instead. Otherwise, the
   // pushed commits would still count as ahead. After a push to a URL, there is no remote branch to track.
@@ -380,25 +379,44 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
 }
 
 /**
- * Throws if the branch was created from one that only a contributor's fork has. It must not get into the project's
- * repository by itself. Nor may the commits get into the contributor's branch, because the user may have begun
- * a branch of their own there.
+ * Throws if the push would publish a contributor's branch in the project's repository, where CI could run it with the
+ * project's secrets. The user can do this in a terminal. The commits don't get into the contributor's branch by
+ * themselves either, because the user may have begun a branch of their own there.
  */
-async function refuseContributorsBranch(
+async function refuseContribution(
   folder: string,
   branch: string,
-  usual: string,
-  { to, theirs }: PushSettings,
+  tracking: string,
+  remote: string,
 ): Promise<void> {
   const repository = await requireRepository(folder)
-  if (to === '' || !(await isContributorsBranch(readSafely, repository, to, theirs))) return
-  // The original of the user's fork may not be recognised, but mostly has branches that the fork has, too.
-  const copy = `refs/remotes/${usual}/${theirs}`
-  if (await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', copy])) return
-  const update = `git push ${to} HEAD:${theirs}`
-  const publish = `git push -u ${usual} ${branch}`
-  const sentence = `This branch comes from ${to}/${theirs}. Run ${update} in a terminal to update that one, or ${publish} to publish yours.`
-  throw new HostError(409, 'contributors_branch', sentence)
+  const { trust } = await findTrust(folder)
+  const commit = await findContribution(readSafely, repository, trust, { remote, branch })
+  if (commit === undefined) return
+  const containing = ['--sort=committerdate', '--format=%(refname:lstrip=2)', `--contains=${commit}`]
+  const branches = await git(folder, ['for-each-ref', ...containing, 'refs/remotes/'])
+  const remotes = (await readRemotes(repository)).filter(({ name }) => name !== remote)
+  for (const source of [tracking, ...branches.split('\n')]) {
+    const from = remotes.find(({ name }) => source.startsWith(`${name}/`) && source !== `${name}/HEAD`)
+    if (from) throw contributorsBranch(remote, branch, [from.name, source.slice(from.name.length + 1)])
+  }
+  throw contributorsBranch(remote, branch)
+}
+
+/** Explains how to publish the branch, and how to update the one that it comes from, if that can be found. */
+function contributorsBranch(
+  remote: string,
+  branch: string,
+  source?: [remote: string, branch: string],
+): Error {
+  const publish = `git push -u ${remote} ${branch}`
+  let sentence = `This branch may contain a contributor's commits. Run ${publish} in a terminal to publish it on ${remote}.`
+  if (source) {
+    const [to, theirs] = source
+    const update = `git push ${to} HEAD:${theirs}`
+    sentence = `This branch comes from ${to}/${theirs}. Run ${update} in a terminal to update that one, or ${publish} to publish yours.`
+  }
+  return new HostError(409, 'contributors_branch', sentence)
 }
 
 type PushSettings = {
@@ -425,7 +443,7 @@ async function readPushSettings(folder: string, branch: string, tracking: string
   // Refuse to push a branch that was checked out from a pull request, because only the pull request's author
   // can push to it. Git would create a new branch on the remote instead, and the pull request wouldn't get
   // the commits.
-  if (/^refs\/(?!heads\/)/.test(merge)) throw new HostError(409, 'foreign_pull_request', FOREIGN)
+  if (/^refs\/(?!heads\/)/.test(merge)) throw contributorsBranch(await chooseRemote(folder, 'origin'), branch)
   const remotes = await readRemotes(await requireRepository(folder))
   const isKnown = remotes.some(({ name }) => name === to)
   const isAddress = !isKnown && tracking === '' && /[:/]/.test(to)
@@ -434,9 +452,6 @@ async function readPushSettings(folder: string, branch: string, tracking: string
     ? { to, isForPushes: to !== from, isAddress, theirs }
     : { to: '', isForPushes: false, isAddress, theirs }
 }
-
-const FOREIGN =
-  'This branch is a copy of a pull request that only its author can push to. Create your own branch for your commits, then push that.'
 
 /** Reads from the settings which branch is tracked. This also works if that branch was never fetched. */
 const readFollowed = async (folder: string, branch: string) =>
@@ -546,8 +561,7 @@ export async function sync(
   if (tracking !== '') {
     const rebase = !options.rebase && (await isRebasedByPulls(folder, branch))
     await pull(folder, rebase ? { ...options, rebase, preserveForRebase: true } : options)
-    const { ahead } = await readTracking(folder, branch)
-    if (ahead === 0 && !(await isOnOtherRemote(folder, branch))) return { pushed: Promise.resolve() }
+    if (!(await hasSomethingToPush(folder, branch))) return { pushed: Promise.resolve() }
   }
   const pushed = push(folder, { remote: options.remote })
   await Promise.race([pushed, pause(PUSH_START_MS)])
@@ -555,18 +569,17 @@ export async function sync(
 }
 
 /**
- * Whether the branch is pushed to another remote than it is pulled from, and is there already. Many people keep the
- * `main` of their fork up to date in this way. False for a contributor's branch.
+ * Whether the branch has commits that its upstream lacks, or its copy on the remote to which it is pushed. Many people
+ * pull `main` from the original repository, and push it to their fork.
  */
-async function isOnOtherRemote(folder: string, branch: string): Promise<boolean> {
-  const fields = '--format=%(push:remotename)%00%(upstream:remotename)%00%(upstream:remoteref)'
-  const [to = '', from = '', ref = ''] = (await git(folder, ['for-each-ref', fields, `refs/heads/${branch}`]))
-    .trimEnd()
-    .split('\0')
-  const copy = `refs/remotes/${to}/${branch}`
-  if (to === from || !(await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', copy]))) return false
-  const repository = await requireRepository(folder)
-  return !(await isContributorsBranch(readSafely, repository, from, ref.replace('refs/heads/', '')))
+async function hasSomethingToPush(folder: string, branch: string): Promise<boolean> {
+  if ((await readTracking(folder, branch)).ahead > 0) return true
+  const ref = `refs/heads/${branch}`
+  const to = (await git(folder, ['for-each-ref', '--format=%(push:remotename)', ref])).trim()
+  // Git fails if there is no copy. Then don't publish the branch.
+  const missing = ['rev-list', '--max-count=1', ref, '--not', `refs/remotes/${to}/${branch}`, '--']
+  const { exitCode, output } = await runGit(folder, missing)
+  return exitCode === 0 && output.length > 0
 }
 
 /**

@@ -13,14 +13,24 @@ export type Trust = {
   remote?: string | undefined
   /** The user also trusts everything that led to these commits. */
   commits: readonly string[]
+  /** Those of the commits that came from another of the user's hosts. */
+  own?: readonly string[]
 }
 
 /** Git receives these commits as arguments, which Windows limits to 32,000 characters. */
 const MAX_COMMITS = 400
 
+const withNewest = (added: readonly string[], commits: readonly string[] = []) =>
+  [...new Set([...added, ...commits])].slice(0, MAX_COMMITS)
+
 export const withCommits = (trust: Trust, added: readonly string[]): Trust => ({
   ...trust,
-  commits: [...new Set([...added, ...trust.commits])].slice(0, MAX_COMMITS),
+  commits: withNewest(added, trust.commits),
+})
+
+export const withOwnCommits = (trust: Trust, added: readonly string[]): Trust => ({
+  ...withCommits(trust, added),
+  own: withNewest(added, trust.own),
 })
 
 /** Whether the user's trust covers a commit. False if newer ones will soon replace the commit in the list. */
@@ -131,17 +141,43 @@ async function findOwnForkBranches(
   return pushed.filter((_, index) => wereCreated[index])
 }
 
-/** Whether a remote branch is neither the project's nor one that the user has created. */
-export async function isContributorsBranch(
+/**
+ * Returns the newest commit of a contributor that a push would publish in the project's repository. It doesn't matter
+ * whether the user trusts the commit: that lets its programs run on this machine, and nowhere else.
+ */
+export async function findContribution(
   read: ReadGit,
   repository: Repository,
-  remote: string,
-  branch: string,
-): Promise<boolean> {
-  const { published, others } = await readRemotes(read, repository.root)
-  if (published.includes(`--glob=refs/remotes/${remote}`)) return false
-  const ownBranches = await findOwnForkBranches(read, repository, others)
-  return !ownBranches.includes(`refs/remotes/${remote}/${branch}`)
+  trust: Trust | undefined,
+  { remote, branch }: { remote: string; branch: string },
+): Promise<string | undefined> {
+  const { root } = repository
+  const { published } = await readRemotes(read, root)
+  const isProjects = (name: string) => published.includes(`--glob=refs/remotes/${name}`)
+  if (!isProjects(remote)) return undefined
+  const list = async (...args: string[]) => (await read(root, ['for-each-ref', ...args]))?.split('\n') ?? []
+  const there = await list('--format=%(refname)', `refs/remotes/${remote}/`)
+  // The first push to a new repository may begin with somebody else's template.
+  if (there.join('') === '') return undefined
+
+  // The user may have merged contributions into copies of the project's branches. These also have the commits of
+  // branches that were deleted in the project.
+  const format =
+    '--format=%(refname:lstrip=2)%00%(objectname)%00%(upstream:remotename)%00%(upstream:remoteref)'
+  const newest = [`--merged=refs/heads/${branch}`, '--sort=-committerdate', '--count=100']
+  const copies = (await list(format, ...newest, 'refs/heads/')).flatMap((line) => {
+    const [name = '', commit = '', from, followed] = line.split('\0')
+    const isCopy = from
+      ? isProjects(from) && followed === `refs/heads/${name}`
+      : there.includes(`refs/remotes/${remote}/${name}`)
+    return isCopy ? [commit] : []
+  })
+  const known = { commits: [...copies, ...(trust?.own ?? [])] }
+  for (const commit of await findCommits(read, root, branch)) {
+    const [foreign] = await findForeignCommits(read, repository, known, commit)
+    if (foreign !== undefined) return foreign
+  }
+  return undefined
 }
 
 /**

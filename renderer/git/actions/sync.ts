@@ -79,7 +79,7 @@ async function pullThenPush(
   seenBranch: string | undefined,
 ): Promise<void> {
   const { projectLocation } = target
-  // If the branch is a copy of a contributor's, a push would publish it in the project's repository.
+  // Without such commits, there is nothing to publish. The host would refuse to push a contributor's branch.
   const hasOwnCommits = getTargetStatus(target)?.ahead !== 0
   await runGitSyncCommand({
     command: command === 'sync' ? 'pull' : 'pullRebase',
