@@ -387,7 +387,8 @@ journey(
     // On the desktop, saving the file has also staged it. In a browser, it is only staged by the commit.
     if (app.windowKind === 'desktop') await page.getByText('Commit to finish the merge.').waitFor()
     await button(app, 'Abort merge').waitFor()
-    await press(button(app, 'Commit and push'))
+    // A commit is refused until the window has noticed that the file was written.
+    await pressUntil(app, button(app, 'Commit and push'), page.getByText('Everything is committed.'))
     await expect
       .poll(() => bakery.git('log', '-1', '--format=%s', 'origin/main'))
       .toBe("Merge branch 'spring'\n")
