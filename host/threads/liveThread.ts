@@ -173,7 +173,7 @@ export class LiveThread {
     try {
       const input = agent.message ?? this.#takeNext()
       agent.message = undefined
-      if (input) agent.session.work(input, () => this.#noteDropped(agent.session, input))
+      if (input) agent.session.work(input)
     } catch (error) {
       agent.session.breakOff(error)
     }
@@ -264,10 +264,6 @@ export class LiveThread {
     // Ignore errors: without this checkpoint, a revert to the message restores no files, and says so.
     if (itemId && !isAtHome) ignoreFailure(checkpoints.createDuringTurn(session.cwd, this.#id, itemId))
     this.#steerNext()
-  }
-
-  #noteDropped(session: ThreadSession, input: LaunchInput): void {
-    if (this.session === session) this.#parts.messages.markDropped(this.#id, input)
   }
 
   setPermissions(permissions: ThreadPermissions): void {
@@ -422,8 +418,10 @@ export class LiveThread {
         ? new AgentBrowser(host, threadId, () => session.cwd)
         : undefined,
       devices: starter.lendsDevices() ? new AgentDevices(host.devices, threadId) : undefined,
-      onFree: () => isCurrent() && (session.isWorking ? ignoreFailure(this.#offerSteering()) : this.wake()),
+      onFree: () => isCurrent() && this.wake(),
+      onSteerable: () => isCurrent() && ignoreFailure(this.#offerSteering()),
       onSteered: (input) => this.#noteRead(session, input),
+      onDropped: (input) => isCurrent() && messages.markDropped(threadId, input),
       async keepFiles({ userMessageItemId: itemId }) {
         if (itemId && !isHomeProjectId(thread.projectId))
           await checkpoints.createInTime(session.cwd, threadId, itemId)

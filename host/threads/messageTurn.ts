@@ -5,6 +5,7 @@ import type { AgentDefinition } from '../agents/agentTable.ts'
 import type { Delegation } from '../crossagents/delegation.ts'
 import type { AgentQuestions } from './agentQuestions.ts'
 import type { WaitingInput } from './followUps.ts'
+import type { LaunchInput } from './launchInput.ts'
 import { arrangeCommand } from './promptInput.ts'
 import type { PromptWriter } from './promptWriter.ts'
 import { Turn } from './turn.ts'
@@ -22,9 +23,11 @@ type Parts = {
   /** Called when the agent has answered a prompt, and gets another one in the same turn. */
   onAnswered(): void
   /** Called when the agent can take a steering message. If one is waiting, the answer is `steer`. */
-  onFree(): void
+  onSteerable(): void
   /** Called when the agent has read the steering message. */
   onSteered(input: WaitingInput): void
+  /** Called when the agent was stopped before it had read a message that it got with a prompt. */
+  onDropped(input: LaunchInput): void
 }
 
 type Phase =
@@ -34,7 +37,7 @@ type Phase =
   /** The agent only waits for tasks that it has delegated. `tell` ends that wait with a message. */
   | { at: 'awaiting helpers'; tell(message: Interjection): void }
 
-type Interjection = { blocks: ContentBlock[]; onRead: () => void }
+type Interjection = { input: WaitingInput; blocks: ContentBlock[] }
 
 /**
  * A turn that a message started. While it runs, the user can send the agent another message, the steering
@@ -43,23 +46,25 @@ type Interjection = { blocks: ContentBlock[]; onRead: () => void }
  */
 export class MessageTurn extends Turn {
   readonly #parts: Parts
+  readonly #input: LaunchInput
   #phase: Phase = { at: 'awaiting answer' }
   /** The steering message that is on its way to the agent, or that the agent has, but hasn't read. */
   #handed: { id: string; isWithAgent: boolean } | undefined
 
-  constructor(parts: Parts, id: string | undefined) {
-    super(id)
+  constructor(parts: Parts, input: LaunchInput) {
+    super(input.userMessageItemId)
     this.#parts = parts
+    this.#input = input
   }
 
   /**
    * Prompts the agent, and resolves only when all work that it has delegated is done,
    * even if the agent doesn't wait for that.
    */
-  async converse(message: ContentBlock[], onDropped?: () => void): Promise<StopReason> {
-    const { agent, definition, delegation, isEnding, onPrompt, onAnswered } = this.#parts
+  async converse(message: ContentBlock[]): Promise<StopReason> {
+    const { agent, definition, delegation, isEnding, onPrompt, onAnswered, onDropped } = this.#parts
     onPrompt(message)
-    let reason = await agent.prompt(arrangeCommand(message, definition), onDropped)
+    let reason = await agent.prompt(arrangeCommand(message, definition), () => onDropped(this.#input))
     while (reason === 'end_turn' && delegation?.hasUndeliveredResults) {
       const { results, said } = await this.#awaitNews(delegation)
       // The agent has ended, and can't take the results of its delegated tasks any more. The caller finds out
@@ -68,11 +73,11 @@ export class MessageTurn extends Turn {
       if (results.length + said.length === 0 || this.wasStopped) break
       onAnswered()
       onPrompt([...results, ...said.flatMap(({ blocks }) => blocks)])
-      const answered = agent.prompt([
-        ...results,
-        ...said.flatMap(({ blocks }) => arrangeCommand(blocks, definition)),
-      ])
-      for (const { onRead } of said) onRead()
+      const answered = agent.prompt(
+        [...results, ...said.flatMap(({ blocks }) => arrangeCommand(blocks, definition))],
+        () => said.forEach(({ input }) => onDropped(input)),
+      )
+      for (const { input } of said) this.#noteRead(input)
       reason = await answered
     }
     return reason
@@ -93,7 +98,7 @@ export class MessageTurn extends Turn {
         },
       }
     })
-    this.#parts.onFree()
+    this.#parts.onSteerable()
     try {
       return { results: await delegation.takeLateResults(spoken), said }
     } finally {
@@ -105,16 +110,16 @@ export class MessageTurn extends Turn {
   noteAnswer(): void {
     if (this.#phase.at !== 'awaiting answer') return
     this.#phase = { at: 'working' }
-    this.#parts.onFree()
+    this.#parts.onSteerable()
   }
 
-  /** Gives the agent the steering message. If the agent can't take it yet, `onFree` is called once it can. */
+  /** Gives the agent the steering message. If the agent can't take it yet, `onSteerable` is called once it can. */
   async steer(input: WaitingInput): Promise<void> {
     // The agent must not get the same message twice.
     if (this.#handed?.id === input.id) return
     const handed = { id: input.id, isWithAgent: false }
     this.#handed = handed
-    const { definition, questions, writer, onFree } = this.#parts
+    const { definition, questions, writer, onSteerable } = this.#parts
     try {
       const blocks = writer.write(input, await writer.findFiles(input))
       const isTakenBack = this.#handed !== handed
@@ -124,29 +129,30 @@ export class MessageTurn extends Turn {
       if (this.#phase.at === 'awaiting answer') return
       const isDeaf = definition.isDeafWhileAsking && this.#phase.at !== 'awaiting helpers'
       const answers = isDeaf ? questions.answered : undefined
-      if (answers) return ignoreFailure(answers.then(onFree))
+      if (answers) return ignoreFailure(answers.then(onSteerable))
+      // The agent may read the message before it has answered the offer.
       handed.isWithAgent = true
-      handed.isWithAgent = await this.#offer(blocks, () => this.#noteRead(input)).catch(() => false)
+      handed.isWithAgent = await this.#offer(input, blocks).catch(() => false)
     } finally {
       if (!handed.isWithAgent && this.#handed === handed) this.#handed = undefined
     }
     // The agent took no messages during its work, but now it only waits for the tasks that it has delegated.
-    if (!handed.isWithAgent && !this.wasStopped && this.#phase.at === 'awaiting helpers') onFree()
+    if (!handed.isWithAgent && !this.wasStopped && this.#phase.at === 'awaiting helpers') onSteerable()
   }
 
   /**
    * Offers a message to the agent. Returns false if the agent can't take it now. Even if it does, it may drop
    * the message before reading it.
    */
-  async #offer(blocks: ContentBlock[], onRead: () => void): Promise<boolean> {
+  async #offer(input: WaitingInput, blocks: ContentBlock[]): Promise<boolean> {
     const { agent, definition, delegation } = this.#parts
     if (this.#phase.at === 'awaiting helpers') {
-      this.#phase.tell({ blocks, onRead })
+      this.#phase.tell({ input, blocks })
       return true
     }
     const isTaken = await agent.steer(arrangeCommand(blocks, definition), () => {
       delegation?.allowWaits()
-      onRead()
+      this.#noteRead(input)
     })
     if (isTaken) delegation?.endWaits()
     return isTaken

@@ -57,8 +57,8 @@ export class PromptWriter {
     )
     const briefing = delegation?.takeBriefing() ?? []
     return {
-      // Put the host's own texts after the message, because some agents name the conversation after the first
-      // words of the prompt.
+      // Put `known` after the message, because some agents name the conversation after the first words of the
+      // prompt.
       blocks: isSlashCommand(message)
         ? [...message, ...known, ...briefing]
         : [...briefing, ...message, ...known],

@@ -3,7 +3,7 @@ import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runt
 import type { AgentSession, SessionListener, SessionStart } from '../agents/agentSession.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
 import type { WaitingInput } from './followUps.ts'
-import type { PromptInput } from './promptInput.ts'
+import type { LaunchInput } from './launchInput.ts'
 import type { RuntimeChange } from './threadFeed.ts'
 import { ThreadSession } from './threadSession.ts'
 
@@ -15,7 +15,7 @@ export function testSession(
   agent: Partial<AgentSession>,
   definition: Partial<AgentDefinition> = {},
   { config = {}, feed = {}, ...more }: Partial<Record<keyof Options, object | string>> = {},
-  queue: { next?: () => PromptInput | undefined; steering?: () => WaitingInput | undefined } = {},
+  queue: { next?: () => LaunchInput | undefined; steering?: () => WaitingInput | undefined } = {},
 ) {
   const nothing = () => undefined
   const rows: RuntimeChange[] = []
@@ -39,10 +39,12 @@ export function testSession(
     ...agent,
   } as AgentSession
   /** Passes waiting messages to the agent once it is free, like a live thread. */
-  const waiting: PromptInput[] = []
-  function wake(): void {
-    const steering = session.isWorking ? queue.steering?.() : undefined
+  const waiting: LaunchInput[] = []
+  function offerSteering(): void {
+    const steering = queue.steering?.()
     if (steering) void session.steer(steering)
+  }
+  function wake(): void {
     const next = session.isFree ? (waiting.shift() ?? queue.next?.()) : undefined
     if (next) session.work(next)
   }
@@ -68,6 +70,8 @@ export function testSession(
     onGone: nothing,
     startAgent: async (start: SessionStart) => ((listener = start.listener), played),
     onFree: wake,
+    onSteerable: offerSteering,
+    onDropped: nothing,
     shownGoal: nothing,
     onHandedOver: nothing,
     onTurnEnded: nothing,

@@ -341,7 +341,8 @@ it('once the agent waits for its helpers, sends it a steering message that was w
   onTestFinished(() => void vi.restoreAllMocks())
   const prompt = vi.fn<AgentSession['prompt']>(async () => 'end_turn')
   const input = { id: 'one', stagedAt: 0, prompt: 'Faster', config: { model: 'any' } }
-  const crew = { config: { crossagentMcp: true } }
+  const onDropped = vi.fn()
+  const crew = { config: { crossagentMcp: true }, onDropped }
   const { session, send } = testSession({ prompt }, {}, crew, { steering: () => input })
   vi.spyOn(Delegation.prototype, 'hasUndeliveredResults', 'get').mockImplementation(
     () => prompt.mock.calls.length < 2,
@@ -350,6 +351,9 @@ it('once the agent waits for its helpers, sends it a steering message that was w
   await session.open()
   send('Work')
   await vi.waitFor(() => expect(JSON.stringify(prompt.mock.calls[1])).toContain('Faster'))
+  // The agent was still busy with something else, and is stopped before it has read the message.
+  prompt.mock.calls[1]![1]!()
+  expect(onDropped).toHaveBeenCalledWith(input)
 })
 
 it('reports an error if the agent exits before it received the first message', async () => {

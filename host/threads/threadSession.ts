@@ -37,6 +37,7 @@ import type { ThreadAgentStart } from './agentStarter.ts'
 import type { AgentContext } from './agentContext.ts'
 import { AgentQuestions } from './agentQuestions.ts'
 import { allowFreeEdit } from './freeEdits.ts'
+import type { LaunchInput } from './launchInput.ts'
 import { createOpenRequests, type OpenRequests } from './openRequests.ts'
 import { isSlashCommand, type PromptInput } from './promptInput.ts'
 import { type OpeningPrompt, PromptWriter } from './promptWriter.ts'
@@ -78,16 +79,17 @@ type Options = {
   /** Undefined if the thread doesn't let its agent use the browser. */
   browser: AgentBrowser | undefined
   devices: AgentDevices | undefined
-  /**
-   * Called when the agent can take a message. The answer is `work` with the next one, or during a turn `steer`
-   * with the one that is meant for it, or nothing.
-   */
+  /** Called when the agent can begin a turn with a message. If one is waiting, the answer is `work`. */
   onFree(): void
+  /** Called when the agent can take a message for its running turn. If one is waiting, the answer is `steer`. */
+  onSteerable(): void
   /**
    * Called when the agent has read a message that was sent during its turn. Until then the message stays
    * pending, because an agent that is stopped drops what it hasn't read.
    */
   onSteered(input: WaitingInput): void
+  /** Called when the agent was stopped before it had read a message that it got with a prompt. */
+  onDropped(input: LaunchInput): void
   /** Creates a checkpoint of the files before the agent gets a message, so that the user can revert to it. */
   keepFiles(input: PromptInput): Promise<void>
   /**
@@ -352,12 +354,9 @@ export class ThreadSession {
     if (!this.isAtWork) this.#options.showRow({ status: 'idle', attention: 'none' })
   }
 
-  /**
-   * Begins a turn with a message. Call this only while `isFree`. `onDropped` is called if the agent was
-   * stopped before it read the message.
-   */
-  work(input: PromptInput, onDropped?: () => void): void {
-    this.#turnRecorded = this.#workOn(input, onDropped).catch((error: unknown) => this.breakOff(error))
+  /** Begins a turn with a message. Call this only while `isFree`. */
+  work(input: LaunchInput): void {
+    this.#turnRecorded = this.#workOn(input).catch((error: unknown) => this.breakOff(error))
   }
 
   /** Ends the turn after a failure of the host itself, such as a full disk. */
@@ -459,6 +458,7 @@ export class ThreadSession {
     await stopped
     void this.#goal?.rest()
     setTimeout(() => {
+      // The agent hasn't stopped, or still sends updates.
       if (this.#turn === turn) agent.close().catch(() => undefined)
     }, CANCEL_LIMIT_MS).unref()
   }
@@ -487,12 +487,12 @@ export class ThreadSession {
     await Promise.race([this.#goal.rest(), wait(GOAL_REST_LIMIT_MS, undefined, { ref: false })])
   }
 
-  async #workOn(input: PromptInput, onDropped?: () => void): Promise<void> {
+  async #workOn(input: LaunchInput): Promise<void> {
     const { definition } = this.#options
     const agent = this.#agent!
-    const turn = this.#begin(this.#createTurn(agent, input.userMessageItemId))
+    const turn = this.#begin(this.#createTurn(agent, input))
     this.#config = this.#wanted = input.config
-    const outcome = await this.#ask(turn, agent, input, onDropped)
+    const outcome = await this.#ask(turn, agent, input)
     await this.#delegation?.cancelAll()
     const hasDone = () => !turn.wasStopped && (outcome.kind === 'completed' || outcome.kind === 'unfinished')
     // Cancel the agent's open questions, except those that the user can still answer after the turn.
@@ -520,12 +520,7 @@ export class ThreadSession {
   }
 
   /** Sends the agent a message, with everything that it doesn't know yet, and waits for the answer. */
-  async #ask(
-    turn: MessageTurn,
-    agent: AgentSession,
-    input: PromptInput,
-    onDropped?: () => void,
-  ): Promise<Outcome> {
+  async #ask(turn: MessageTurn, agent: AgentSession, input: LaunchInput): Promise<Outcome> {
     const { agents, definition, keepFiles, onHandedOver } = this.#options
     const writer = this.#writer!
     let prompt: OpeningPrompt | undefined
@@ -542,7 +537,7 @@ export class ThreadSession {
       // Poll for a goal that this message sets. It would otherwise show only with the agent's
       // first output, which may take minutes.
       const looking = setInterval(() => void this.#goal?.refresh(), GOAL_LOOK_MS)
-      const reason = await turn.converse(prompt.blocks, onDropped).finally(() => clearInterval(looking))
+      const reason = await turn.converse(prompt.blocks).finally(() => clearInterval(looking))
       agents.noteSignIn(definition.kind, 'authenticated')
       return outcomeOf(reason)
     } catch (error) {
@@ -552,8 +547,8 @@ export class ThreadSession {
     }
   }
 
-  #createTurn(agent: AgentSession, id: string | undefined): MessageTurn {
-    const { threadId, definition, feed, onFree, onSteered } = this.#options
+  #createTurn(agent: AgentSession, input: LaunchInput): MessageTurn {
+    const { threadId, definition, feed, onSteerable, onSteered, onDropped } = this.#options
     const parts = {
       agent,
       definition,
@@ -566,14 +561,15 @@ export class ThreadSession {
         this.#recordSpent()
         this.#report(this.#mapper.endTurn({ kind: 'completed' }))
       },
-      onFree,
-      onSteered: (input: WaitingInput) => {
+      onSteerable,
+      onSteered: (steering: WaitingInput) => {
         // What the agent says from now on belongs below this message.
         feed.record(threadId, this.#mapper.endMessage())
-        onSteered(input)
+        onSteered(steering)
       },
+      onDropped,
     }
-    return new MessageTurn(parts, id)
+    return new MessageTurn(parts, input)
   }
 
   #followGoal(session: AgentSession): FollowedGoal | undefined {

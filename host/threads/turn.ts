@@ -9,8 +9,8 @@ import type { Outcome, StoppedAs } from './turnOutcome.ts'
 export class Turn {
   readonly id: string
   /**
-   * Fires after the agent has been silent for a while. Turns that no message started
-   * may have no other sign of their end.
+   * Fires after the agent has been silent for a while. Turns that no message started may have no other sign of
+   * their end. After a stopped turn, late updates of the agent belong to that turn until then.
    */
   quiet: NodeJS.Timeout | undefined
   #isOver = false
