@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react'
+import { chooseDraftAgent } from '../../agents/chooseDraftAgent.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { Schedule, ScheduleRun } from '../../contracts/records/automation/schedule.ts'
 import { Button } from '../../frame/controls/Button.tsx'
@@ -50,6 +51,7 @@ export function HostSchedules({ hostKey, hostMenu, choices, onChoose, onDesktopC
   const isCompact = useCompactLayout()
   const readOnlyReason = useReadOnlyReason(hostKey)
   const agents = useUsableAgents(hostKey)
+  const firstAgent = chooseDraftAgent(agents, undefined)
   const { feed, ...snapshot } = useAutomationsSnapshot(hostKey, inboxFilter, inboxSearch)
   const { schedules, runs, unreadCount, loading, loadError } = snapshot
   const [error, setError] = useState('')
@@ -74,7 +76,7 @@ export function HostSchedules({ hostKey, hostMenu, choices, onChoose, onDesktopC
 
   const creating = {
     hasAgents: agents.length > 0,
-    onByHand: () => edit(createScheduleDraft(agents[0])),
+    onByHand: () => edit(createScheduleDraft(firstAgent)),
     onWithAgent: () =>
       setError(
         startAgentScheduleDraft(hostKey)
@@ -167,7 +169,7 @@ export function HostSchedules({ hostKey, hostMenu, choices, onChoose, onDesktopC
             {!readOnlyReason && (schedules.length > 0 || !(loading || loadError)) && (
               <SchedulePresets
                 schedules={schedules}
-                agent={agents[0]}
+                agent={firstAgent}
                 onCreate={(task) => commands.create(task, 'preset')}
               />
             )}

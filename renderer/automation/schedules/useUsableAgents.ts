@@ -5,7 +5,7 @@ import { useHostAgentStatusLists } from '../../agents/statuses/hostAgentStatuses
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { ScheduleHostKey } from './scheduleHost.ts'
 
-/** Returns the host's agents that can currently work in a chat. New schedules use the first one. */
+/** Returns the host's agents that can currently work in a chat. */
 export function useUsableAgents(hostKey: ScheduleHostKey): AgentStatus[] {
   const statuses = useHostAgentStatusLists(hostKey).windows
   return useMemo(
