@@ -6,9 +6,13 @@ import { uiCommands } from './bin/uiCommands.ts'
 
 /**
  * Timeouts are only there to end hangs. Even a slow or busy machine must never reach them, so tests rarely
- * set their own.
+ * set their own. Random walks have none if you set how many there are.
  */
-const limits = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 30_000 } } }
+const limits = {
+  testTimeout: process.env.QUORVANE_WALKS ? 0 : 300_000,
+  hookTimeout: 300_000,
+  expect: { poll: { timeout: 30_000 } },
+}
 
 /**
  * Retry a failed test once, because the browser may miss a hover or a frame on a busy machine. The report
