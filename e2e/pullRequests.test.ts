@@ -159,7 +159,10 @@ describe.skipIf(!hasGh)('pull requests', () => {
       if (app.windowKind !== 'phone') return
       await page.goBack()
       await comment.waitFor({ state: 'detached' })
-      await page.getByRole('button', { name: /^Created by you/ }).waitFor()
+      await page
+        .getByRole('button', { name: /^Created by you/ })
+        .last()
+        .waitFor()
     },
   )
 
@@ -183,7 +186,10 @@ describe.skipIf(!hasGh)('pull requests', () => {
       await press(again)
       await page.getByRole('heading', { name: 'Conversation' }).waitFor()
       if (app.windowKind === 'phone') await page.goBack()
-      await press(page.getByRole('button', { name: 'Refresh' }))
+      const refresh = page.getByRole('button', { name: 'Refresh' })
+      // While a phone slides a page away, the page below it exists twice.
+      await expect.poll(() => refresh.count()).toBe(1)
+      await press(refresh)
       // The error of the first attempt must disappear, including its toast.
       await expect.poll(() => page.getByRole('alert').count()).toBe(0)
     },
