@@ -9,6 +9,7 @@ import {
   ShieldOff,
 } from 'lucide-react'
 import { useEffect, useRef } from 'react'
+import type { PrMergeMethod } from '../../contracts/records/git/pullRequest.ts'
 import { mergeMethodLabel } from '../../forge/pull-requests/actions/mergeMethods.ts'
 import { type PrActions, usePrActions } from '../../forge/pull-requests/actions/usePrActions.ts'
 import { useMergeBypass } from '../../forge/pull-requests/actions/useMergeBypass.ts'
@@ -208,7 +209,7 @@ type OpenProps = {
   actions: PrActions
   isBusy: boolean
   merge: ReturnType<typeof usePrMergeState>
-  onMerge: PrActions['handleMergePr']
+  onMerge: (method: PrMergeMethod, asAdmin: boolean) => Promise<void>
 }
 
 function OpenActions({ actions, isBusy, merge, onMerge }: OpenProps) {

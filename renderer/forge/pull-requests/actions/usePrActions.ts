@@ -118,10 +118,14 @@ export function usePrActions(options: Options) {
   }
 
   /**
-   * `seenHead` is the newest commit that the user saw when confirming the merge. By default, it is the one
-   * that is displayed now.
+   * `seenHead` is the newest commit that the user saw when confirming the merge. If it isn't known, the one
+   * that is displayed now counts.
    */
-  async function handleMergePr(method: PrMergeMethod, admin = false, seenHead?: string): Promise<void> {
+  async function handleMergePr(
+    method: PrMergeMethod,
+    admin: boolean,
+    seenHead: string | undefined,
+  ): Promise<void> {
     if (current()) useSharedSettingsStore.getState().setPrMergeMethod(method)
     const merge = run(
       'merge',
@@ -166,7 +170,7 @@ export function usePrActions(options: Options) {
       actionProps: {
         children: t('Merge as administrator'),
         onPress: () => {
-          if (current()?.headSha === pr?.headSha) void handleMergePr(method, true)
+          if (current()?.headSha === pr?.headSha) void handleMergePr(method, true, pr?.headSha)
         },
       },
     })
