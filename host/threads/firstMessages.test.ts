@@ -39,6 +39,7 @@ async function create(projectId: string, prompt: string, newWorktree?: object, m
     threadId,
     row: async () => (await history()).thread,
     lines: () => readConversation(client, threadId),
+    items: async () => (await history()).runtimeItems,
     isUnsent: async () =>
       (await history()).runtimeItems.find(({ id }) => id === 'first')?.payload.isUnsent === true,
     post: (action: string, input: object) => client.post(`${path}/${action}`, input),
@@ -146,6 +147,23 @@ it("marks the first message as unsent if the worktree can't be created, and can 
   await thread.sendAgain()
   await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: Done')
   expect(await thread.isUnsent()).toBe(false)
+})
+
+it('tells each new agent that a message was never sent, even after others got the conversation', async () => {
+  const { folder, projectId } = await openProject()
+  folder.git('branch', 'bake')
+  const thread = await create(projectId, 'Delete them', newBranch)
+  await expect.poll(thread.isUnsent).toBe(true)
+  folder.git('branch', '-D', 'bake')
+  await startAgain(projectId, thread.threadId, script({ say: 'Rye' }))
+  await expect.poll(async () => (await thread.row()).status).toBe('finished')
+  const [, second] = (await thread.items()).filter(({ type }) => type === 'user_message')
+  // After a revert, the next message starts a new session.
+  await thread.post('checkpoint-revert', { checkpointItemId: second!.id, operationKey: 'k' })
+  await startAgain(projectId, thread.threadId, script({ echo: true }))
+  await expect
+    .poll(async () => (await thread.lines()).at(-1))
+    .toContain('User, in a message that was stopped or failed before any agent read it: Delete them')
 })
 
 it.each([

@@ -46,7 +46,8 @@ function itemText({ type, payload, streams }: HostRuntimeItem): string | undefin
   if (type !== 'user_message') return undefined
   const content = (payload.content ?? []) as MessageContentPart[]
   // The user may have stopped this message, so the agent must not take it for a request.
-  const note = payload.isUnsent ? ', in a message that was stopped or failed before any agent read it' : ''
+  const wasStopped = payload.isUnsent || payload.isOnlyContext
+  const note = wasStopped ? ', in a message that was stopped or failed before any agent read it' : ''
   return `User${note}: ${messageText(content.map(withPath))}`
 }
 

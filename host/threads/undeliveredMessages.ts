@@ -4,8 +4,11 @@ import type { LaunchInput, UndeliveredMessage } from './launchInput.ts'
 
 export const NOT_SENT = 'Quorvane stopped before the agent got your message.'
 
-/** Marks a message as unsent, with the reason. Clients show both beside the message. */
-type UnsentPayload = { isUnsent: boolean; unsentReason?: string | undefined }
+/**
+ * Marks a message as unsent, with the reason. Clients show both beside the message. `isOnlyContext`: agents only
+ * got the message with the earlier conversation, so later agents must not take it for a request either.
+ */
+type UnsentPayload = { isUnsent: boolean; unsentReason?: string | undefined; isOnlyContext?: true }
 
 /**
  * Keeps track of the messages that no agent has received yet. Each change returns events, which the caller
@@ -54,7 +57,7 @@ export function createUndeliveredMessages({ states }: Pick<Histories, 'states'>)
       if (messages.length === 0) return []
       const [late, delivered] = partition(messages, isGivenUp)
       if (delivered.length > 0 || withTranscript) write(threadId, withTranscript ? [] : late)
-      return withTranscript ? mark(threadId, late, { isUnsent: false }) : []
+      return withTranscript ? mark(threadId, late, { isUnsent: false, isOnlyContext: true }) : []
     },
 
     giveUp(threadId: string, unsentReason?: string): RuntimeEvent[] {

@@ -72,8 +72,11 @@ it("includes proposed plans and the user's answers to questions", () => {
   )
 })
 
-it('tells the next agent which messages were stopped before they were read', () => {
-  const stopped = item('user_message', { content: [{ kind: 'text', text: 'Delete them' }], isUnsent: true })
+it.each([
+  ['the next agent', { isUnsent: true }],
+  ['later agents', { isUnsent: false, isOnlyContext: true }],
+])('tells %s which messages were stopped before they were read', (_who, payload) => {
+  const stopped = item('user_message', { content: [{ kind: 'text', text: 'Delete them' }], ...payload })
   expect(buildThreadTranscript([stopped])).toBe(
     'User, in a message that was stopped or failed before any agent read it:\nDelete them',
   )

@@ -94,7 +94,8 @@ export function transcriptEntryForItem(
   switch (kind) {
     case 'user_message': {
       // The user may have stopped this message, so the agent must not take it for a request.
-      const label = item.payload.isUnsent
+      const wasStopped = item.payload.isUnsent || item.payload.isOnlyContext
+      const label = wasStopped
         ? 'User, in a message that was stopped or failed before any agent read it'
         : 'User'
       const entry = said(label, userMessageText(item.payload))
