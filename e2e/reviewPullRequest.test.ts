@@ -2,6 +2,7 @@ import type { Locator } from 'playwright-core'
 import { describe, expect } from 'vitest'
 import { hasGh } from '../host/testing/forge/startForge.ts'
 import { journey } from './harness/journey.ts'
+import { pressUntil } from './steps/hoverUntil.ts'
 import { commentOnLine, installForgeWithGuide, openCommentForm, shownFile } from './steps/reviews.ts'
 import { openPullRequest, showTab } from './steps/pullRequests.ts'
 import { forgeOf, installForge } from './world/forge.ts'
@@ -125,13 +126,14 @@ describe.skipIf(!hasGh)('reviews', () => {
 
       // Comments on lines of older commits can't be sent with the review, and the user must be told.
       await commentOnLine(app, 'src/pickUp.ts', 4, 'Could this be a constant?')
-      bakery.commit('pick-up-times', 'Close on Mondays', { 'src/mondays.ts': 'export const OPEN = false\n' })
       await press(page.getByRole('button', { name: 'Review 1', exact: true }))
       await form.getByRole('textbox').fill('See the lines.')
-      await press(send)
-      await shownFile(app, 'src/mondays.ts').waitFor()
-      await press(send)
+      bakery.commit('pick-up-times', 'Close on Mondays', { 'src/mondays.ts': 'export const OPEN = false\n' })
+      // The host refuses the review until the page shows the new commit. The page may do so at once, because it
+      // still reloads after the last review.
       const question = page.getByRole('alertdialog', { name: 'Send without your older comments?' })
+      await pressUntil(app, send, question)
+      await shownFile(app, 'src/mondays.ts').waitFor()
       await press(question.getByRole('button', { name: 'Cancel' }))
       await press(form.getByRole('button', { name: 'Copy' }))
       expect(pickUp!.reviews).toHaveLength(earlier + 1)
