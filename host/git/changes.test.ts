@@ -110,6 +110,15 @@ describe('status', () => {
     }
   })
 
+  it('lists a staged file even if it is unstaged before its lines are counted', async () => {
+    const folder = testRepository({ a: '1\n' })
+    folder.write({ a: '2\n' })
+    folder.git('add', 'a')
+    // Git has listed the changes when it reports the ignored files.
+    const { staged, unstaged } = await readStatus(folder.path, { tellIgnored: () => folder.git('reset', 'a') })
+    expect([...staged, ...unstaged]).toMatchObject([{ path: 'a', staged: true }])
+  })
+
   it('returns the same line counts whether or not it reuses an earlier status', async () => {
     const text = 'a\nb\nc\nd\ne\nf\n'
     const folder = testRepository({ again: 'x\n', back: 'x\n', taken: 'x\n', next: 'x\n', 'app/old': text })

@@ -23,7 +23,9 @@ export function countChanges(
       const rest = new Map(
         (await read(files.filter((file) => !counted.has(stateOf(file))))).map((file) => [file.path, file]),
       )
-      return files.flatMap((file) => counted.get(stateOf(file)) ?? rest.get(file.path) ?? [])
+      // A file that was staged or unstaged since has no such change any more. Return it as it was found, or it would
+      // be missing from both lists. If it was the only staged file, the next commit would include all changes.
+      return files.map((file) => counted.get(stateOf(file)) ?? rest.get(file.path) ?? file)
     }
   }
   return { staged: begin(true, earlier?.staged), unstaged: begin(false, earlier?.unstaged) }
