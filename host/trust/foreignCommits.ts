@@ -13,7 +13,7 @@ export type Trust = {
   remote?: string | undefined
   /** The user also trusts everything that led to these commits. */
   commits: readonly string[]
-  /** Those of the commits that came from another of the user's hosts. */
+  /** The commits that came from another of the user's hosts. They are also in `commits`. */
   own?: readonly string[]
 }
 
