@@ -446,8 +446,10 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
     )
 
     it.runIf(agent.steers)('continues the conversation after a crash', async ({ expect }) => {
-      const work = machine.model.cue('before', agent.run('touch begun && sleep 5'))
-      const thread = await start(`Remember the hazelnut. ${work}`)
+      // Claude stores a conversation with some delay. If it crashes during the first turn, the conversation may be lost.
+      const thread = await start('Remember the hazelnut. cue-stored')
+      await thread.finish()
+      await thread.goOn(machine.model.cue('before', agent.run('touch begun && sleep 5')))
       await thread.answering('allow_once', () => existsSync(inProject('begun')))
       machine.crash()
       await vi.waitUntil(async () => (await thread.status()) === 'error', PATIENCE)
