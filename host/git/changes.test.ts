@@ -115,7 +115,9 @@ describe('status', () => {
     folder.write({ a: '2\n' })
     folder.git('add', 'a')
     // Git has listed the changes when it reports the ignored files.
-    const { staged, unstaged } = await readStatus(folder.path, { tellIgnored: () => folder.git('reset', 'a') })
+    const { staged, unstaged } = await readStatus(folder.path, {
+      tellIgnored: () => folder.git('reset', 'a'),
+    })
     expect([...staged, ...unstaged]).toMatchObject([{ path: 'a', staged: true }])
   })
 
