@@ -136,7 +136,9 @@ async function all() {
       areGood.push(isGood)
       const text = readFileSync(log, 'utf8')
       process.stdout.write(text)
-      if (name === 'check' && !isGood) failures.push(`check\n${text.slice(-MESSAGE_LENGTH)}`)
+      if (name !== 'check' || isGood) return
+      failures.push(`check\n${text.slice(-MESSAGE_LENGTH)}`)
+      totals.failed += 1
     }
   }
   const checked = inBackground('check', check)
