@@ -7,7 +7,7 @@ import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
 import { offerAdapterOfClaude } from './world/agentRegistry.ts'
 import { installStandInAgent } from './world/standInAgent.ts'
-import { hoverUntil } from './steps/hoverUntil.ts'
+import { hoverAndClick } from './steps/hoverUntil.ts'
 import { addOnScreenKeyboard, keyboardOn } from './steps/onScreenKeyboard.ts'
 import { picker } from './steps/picker.ts'
 
@@ -309,11 +309,8 @@ journey(
     await choose(app, 'Branch', new RegExp(`^${main}$`))
     await expect.poll(() => branch.innerText()).toBe(main)
 
-    async function pressInRow(name: string) {
-      const button = page.getByRole('button', { name })
-      await hoverUntil(page.getByRole('option', { name: 'ebb' }), button)
-      await press(button)
-    }
+    const pressInRow = (name: string) =>
+      hoverAndClick(page.getByRole('option', { name: 'ebb' }), page.getByRole('button', { name }))
     await press(branch)
     await pressInRow('Pin ebb')
     await expect.poll(() => page.getByRole('option').first().innerText()).toBe('ebb')

@@ -4,7 +4,7 @@ import { expect, vi } from 'vitest'
 import type { Project } from '../renderer/contracts/records/projects/project.ts'
 import { journey } from './harness/journey.ts'
 import { watchTerminalScreen } from './harness/openTerminal.ts'
-import { hoverUntil } from './steps/hoverUntil.ts'
+import { hoverAndClick } from './steps/hoverUntil.ts'
 import {
   addDecidedExperiment,
   addExperiment,
@@ -97,8 +97,7 @@ journey(
   { on: ['desktop'], seed: addDecidedExperiment },
   async (app) => {
     const { page, press, world } = app
-    await hoverUntil(button(app, 'Warn of spring tides'), button(app, 'Open experiment'))
-    await press(button(app, 'Open experiment'))
+    await hoverAndClick(button(app, 'Warn of spring tides'), button(app, 'Open experiment'))
     await press(button(app, 'Use Bakers for new threads'))
     const crews = async () => {
       const { projects } = await world.client.get<{ projects: Project[] }>('/api/snapshot')

@@ -5,7 +5,7 @@ import type { WindowKind } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
 import { actOnFile, fileRow, mergeWithConflict, openFullReview, openReview } from './steps/git.ts'
-import { hoverUntil, pressUntil, repeatUntil } from './steps/hoverUntil.ts'
+import { hoverAndClick, pressUntil, repeatUntil } from './steps/hoverUntil.ts'
 import { addOnScreenKeyboard, keyboardOn } from './steps/onScreenKeyboard.ts'
 import { installStandInAgent } from './world/standInAgent.ts'
 import { scripted } from './world/world.ts'
@@ -98,9 +98,8 @@ journey(
     const { bakery } = world.projects
     await openReview(app)
     await press(fileRow(app, 'Changes', 'src/discounts.ts'))
-    const addComment = diffLine(app, '3000').getByRole('button')
-    await hoverUntil(diffLine(app, '3000'), addComment, { position: { x: 100, y: 8 } })
-    await addComment.click()
+    const limit = diffLine(app, '3000')
+    await hoverAndClick(limit, limit.getByRole('button'), { position: { x: 100, y: 8 } })
     const comment = page.getByRole('textbox', { name: 'Comment on line 3' })
     await comment.fill('Why so high?')
     // The unfinished comment must survive a switch to another thread, and a reload.
@@ -134,8 +133,7 @@ journey(
     await button(app, 'Close review').waitFor()
     await press(fileRow(app, 'Changes', 'src/discounts.ts').filter({ visible: true }))
     const line = diffLine(app, 'More to come').filter({ visible: true })
-    await hoverUntil(line, line.getByRole('button'), { position: { x: 100, y: 8 } })
-    await line.getByRole('button').click()
+    await hoverAndClick(line, line.getByRole('button'), { position: { x: 100, y: 8 } })
     await page
       .getByRole('textbox', { name: /^Comment on line/ })
       .and(page.locator(':focus'))

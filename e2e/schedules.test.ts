@@ -1,7 +1,7 @@
 import type { Locator } from 'playwright-core'
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
-import { hoverUntil } from './steps/hoverUntil.ts'
+import { hoverAndClick } from './steps/hoverUntil.ts'
 import { addSchedule, choose, openNewSchedule, openSchedules, readSchedules } from './steps/schedules.ts'
 import { scripted } from './world/world.ts'
 
@@ -35,8 +35,7 @@ journey(
     await press(button('Create'))
     await page.getByText(`Next: ${previewed}`).waitFor()
 
-    await hoverUntil(page.getByRole('listitem', { name: 'Oven' }), button('Run now'))
-    await press(button('Run now'))
+    await hoverAndClick(page.getByRole('listitem', { name: 'Oven' }), button('Run now'))
     await press(page.getByRole('tab', { name: /^Results/ }))
     await press(page.getByRole('button', { name: /The oven is warm/ }))
     await page.getByText('No unread results.').waitFor()

@@ -4,7 +4,7 @@ import { expect, it } from 'vitest'
 import { SLOWEST_START_MS } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
-import { hoverUntil } from './steps/hoverUntil.ts'
+import { hoverAndClick } from './steps/hoverUntil.ts'
 import { picker } from './steps/picker.ts'
 import { openSettingsPage } from './steps/remoteAccess.ts'
 import { hasSshServer, type SshMachine, withSshMachine } from './world/sshMachine.ts'
@@ -48,8 +48,7 @@ journeys(
       await press(page.getByRole('button', { name: 'Back to app' }))
 
       const newThread = page.getByRole('button', { name: 'New thread in far-bakery' })
-      await hoverUntil(page.getByText('far-bakery').first(), newThread)
-      await press(newThread)
+      await hoverAndClick(page.getByText('far-bakery').first(), newThread)
       await press(picker(page, 'Model'))
       await press(page.getByRole('option', { name: /^Quick practice/ }))
       const steps = [{ say: 'Oven is hot.' }, { wait: 6000 }, { say: 'The bread is done.' }]

@@ -5,7 +5,7 @@ import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
 import { openThreadTool } from './steps/files.ts'
 import { fileRow } from './steps/git.ts'
-import { hoverUntil } from './steps/hoverUntil.ts'
+import { hoverAndClick } from './steps/hoverUntil.ts'
 import { threadRow } from './steps/sidebar.ts'
 import { scripted, type World } from './world/world.ts'
 
@@ -60,8 +60,7 @@ journey(
     window = await popOut()
     await app.press(fileRow(app, 'Changes', 'src/cart.ts'))
     const line = page.locator('.diff-line').last()
-    await hoverUntil(line, line.getByRole('button'), { position: { x: 150, y: 8 } })
-    await line.getByRole('button').click()
+    await hoverAndClick(line, line.getByRole('button'), { position: { x: 150, y: 8 } })
     await page.getByRole('textbox', { name: /^Comment on line/ }).fill('Why?')
     await button(page, 'Add to prompt').click()
     await editor(window).getByText('cart.ts').waitFor()

@@ -5,7 +5,7 @@ import { watchTerminalScreen } from './harness/openTerminal.ts'
 import type { App } from './harness/withApp.ts'
 import { editorText } from './steps/files.ts'
 import { actOnFile, fileRow } from './steps/git.ts'
-import { hoverUntil } from './steps/hoverUntil.ts'
+import { hoverAndClick } from './steps/hoverUntil.ts'
 import { picker } from './steps/picker.ts'
 import { installFolderDialog } from './steps/projects.ts'
 import { projectPath } from './world/repositories.ts'
@@ -160,10 +160,7 @@ async function reviewAndShip(day: Day) {
     return comment.isVisible()
   }
   if (day.byFinger) await expect.poll(beginsByFinger).toBe(true)
-  else {
-    await hoverUntil(line, addComment, { position })
-    await press(addComment)
-  }
+  else await hoverAndClick(line, addComment, { position })
   await comment.fill('Say more')
   await page.keyboard.press('Control+Enter')
 

@@ -1,6 +1,6 @@
 import type { App } from '../harness/withApp.ts'
 import { openThreadTool } from './files.ts'
-import { hoverUntil } from './hoverUntil.ts'
+import { hoverAndClick } from './hoverUntil.ts'
 
 /** Opens the review of a thread's folder. It appears beside the thread, or as a page on a phone. */
 export async function openReview(app: App, thread = app.world.threads.finished): Promise<void> {
@@ -37,11 +37,11 @@ export async function actOnFile(app: App, section: Section, path: string, action
   const row = fileRow(app, section, path)
   const place = app.byFinger ? app.page.getByRole('dialog') : row
   const button = place.getByRole('button', { name: action, exact: true })
-  if (app.byFinger) await app.openContextMenu(row)
-  else await hoverUntil(row, button)
+  if (!app.byFinger) return hoverAndClick(row, button)
+  await app.openContextMenu(row)
   await app.press(button)
   // Wait until the sheet with this button has closed, because it would catch the next touch.
-  if (app.byFinger) await button.waitFor({ state: 'detached' })
+  await button.waitFor({ state: 'detached' })
 }
 
 /** Leaves the bakery project in the middle of `git am`, at a patch that doesn't apply. */

@@ -7,6 +7,18 @@ type Options = Parameters<Locator['hover']>[0]
 export const hoverUntil = (place: Locator, shown: Locator, options?: Options): Promise<void> =>
   repeatUntil((patience) => place.hover({ ...options, ...patience }), shown)
 
+/**
+ * Clicks `button`, which is only shown while the pointer is over `place`. Hovers again if a list or diff that is redrawn
+ * moves `place` away before the click.
+ */
+export async function hoverAndClick(place: Locator, button: Locator, options?: Options): Promise<void> {
+  await hoverUntil(place, button, options)
+  await button.click({ timeout: 2000 }).catch(async () => {
+    await hoverUntil(place, button, options)
+    await button.click()
+  })
+}
+
 /** Presses `place` until `shown` appears. Taps on a phone or tablet, clicks elsewhere. */
 export const pressUntil = (
   { press }: Pick<AppWindow, 'press'>,

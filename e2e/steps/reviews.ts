@@ -2,7 +2,7 @@ import type { Locator } from 'playwright-core'
 import type { App, AppOptions } from '../harness/withApp.ts'
 import { installForge } from '../world/forge.ts'
 import { installStandInAgent } from '../world/standInAgent.ts'
-import { hoverUntil, pressUntil } from './hoverUntil.ts'
+import { hoverAndClick, pressUntil } from './hoverUntil.ts'
 
 const GUIDE = {
   summary: 'Times to pick up an order, from the page to the bakery.',
@@ -45,9 +45,10 @@ export async function openCommentForm(app: App, path: string, line: number): Pro
     .locator('tr')
     .filter({ has: app.page.locator(`[data-line-new-num="${line}"]`) })
   const widget = row.locator('.diff-add-widget')
-  if (app.byFinger) await pressUntil(app, row.locator(`[data-line-new-num="${line}"]`), widget)
-  else await hoverUntil(row, widget)
-  await app.press(widget)
+  if (app.byFinger) {
+    await pressUntil(app, row.locator(`[data-line-new-num="${line}"]`), widget)
+    await app.press(widget)
+  } else await hoverAndClick(row, widget)
   return app.page.getByRole('textbox', { name: `Comment on line ${line}`, exact: true })
 }
 

@@ -7,7 +7,7 @@ import {
   runExperiment,
   withJudge,
 } from '../steps/experiments.ts'
-import { hoverUntil } from '../steps/hoverUntil.ts'
+import { hoverAndClick } from '../steps/hoverUntil.ts'
 
 export const stops: TourStops = {
   draft: { on: ['desktop'], reach: composeExperiment },
@@ -23,8 +23,7 @@ export const stops: TourStops = {
     on: ['desktop'],
     seed: addDecidedExperiment,
     async reach(app) {
-      await hoverUntil(button(app, 'Warn of spring tides'), button(app, 'Open experiment'))
-      await app.press(button(app, 'Open experiment'))
+      await hoverAndClick(button(app, 'Warn of spring tides'), button(app, 'Open experiment'))
       await button(app, 'Use Bakers for new threads').waitFor()
       await app.press(button(app, 'Save as a crew'))
       await app.page.getByRole('textbox', { name: 'Crew name' }).waitFor()

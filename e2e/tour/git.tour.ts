@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { WindowKind } from '../harness/appWindow.ts'
 import type { TourStops } from '../harness/walkStop.ts'
 import { applyPatchInVain, fileRow, mergeWithConflict, openFullReview, openReview } from '../steps/git.ts'
-import { hoverUntil } from '../steps/hoverUntil.ts'
+import { hoverAndClick } from '../steps/hoverUntil.ts'
 import { installStandInAgent } from '../world/standInAgent.ts'
 
 const WIDE: WindowKind[] = ['browser', 'desktop']
@@ -22,8 +22,7 @@ export const stops: TourStops = {
       await openReview(app)
       await app.press(fileRow(app, 'Changes', 'src/cart.ts'))
       const line = app.page.locator('.diff-line', { hasText: 'sum - discountFor' })
-      await hoverUntil(line, line.getByRole('button'), { position: { x: 100, y: 8 } })
-      await line.getByRole('button').click()
+      await hoverAndClick(line, line.getByRole('button'), { position: { x: 100, y: 8 } })
       await app.page.getByRole('textbox', { name: /^Comment on line/ }).fill('Never below zero, please.')
     },
   },
