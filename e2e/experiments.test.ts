@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, vi } from 'vitest'
+import { expect } from 'vitest'
 import type { Project } from '../renderer/contracts/records/projects/project.ts'
 import { journey } from './harness/journey.ts'
 import { watchTerminalScreen } from './harness/openTerminal.ts'
@@ -63,11 +63,7 @@ journey(
     await page.getByText('Noted.', { exact: true }).waitFor()
 
     await expect.poll(() => button(app, 'Note the tides').count()).toBe(1)
-    // Retry until the click works: a row that is rendered again hides its buttons until the pointer moves.
-    await vi.waitFor(async () => {
-      await button(app, 'Note the tides').hover()
-      await button(app, 'Delete Note the tides').click({ timeout: 1000 })
-    }, 30_000)
+    await hoverAndClick(button(app, 'Note the tides'), button(app, 'Delete Note the tides'))
     await press(button(app, 'Discard'))
     await expect.poll(() => page.getByText('Note the tides').count()).toBe(0)
     await expect.poll(() => world.client.get('/api/experiments')).toHaveProperty('experiments', {})

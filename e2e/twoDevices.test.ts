@@ -1,6 +1,7 @@
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
 import { openSkills, skillFile, writeSkills } from './steps/extensions.ts'
+import { hoverAndClick } from './steps/hoverUntil.ts'
 import { addSchedule, openSchedules, readSchedules } from './steps/schedules.ts'
 import { scripted } from './world/world.ts'
 
@@ -70,8 +71,10 @@ journey(
     await desk.page.keyboard.press('Control+Enter')
     await press(page.getByRole('button', { name: 'Edit the queued message' }))
     await page.getByRole('textbox', { name: 'Edit the queued message' }).fill('Then bake rye')
-    await desk.page.getByText('Then bake', { exact: true }).hover()
-    await desk.press(desk.page.getByRole('button', { name: 'Remove from the queue' }))
+    await hoverAndClick(
+      desk.page.getByText('Then bake', { exact: true }),
+      desk.page.getByRole('button', { name: 'Remove from the queue' }),
+    )
     await press(page.getByRole('button', { name: 'Add to prompt' }))
     await expect
       .poll(() => page.getByRole('textbox', { name: 'Message', exact: true }).innerText())

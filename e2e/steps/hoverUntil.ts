@@ -8,8 +8,8 @@ export const hoverUntil = (place: Locator, shown: Locator, options?: Options): P
   repeatUntil((patience) => place.hover({ ...options, ...patience }), shown)
 
 /**
- * Clicks `button`, which is only shown while the pointer is over `place`. Hovers again if a list or diff that is redrawn
- * moves `place` away before the click.
+ * Clicks `button`, which is only shown while the pointer is over `place`. Hovers again if a redraw moves `place` away or
+ * hides `button` before the click.
  */
 export async function hoverAndClick(place: Locator, button: Locator, options?: Options): Promise<void> {
   await hoverUntil(place, button, options)
