@@ -22,6 +22,13 @@ export async function visit({ page }: AppWindow, address: string, title: string)
   await bar.press('Enter')
   await tab(page, title).waitFor()
   await shownPage(page).waitFor()
+  // In browsers and on phones, the first picture may still have the page's previous size. Its empty edges ignore clicks.
+  await page.waitForFunction(() => {
+    const picture = document.querySelector<HTMLImageElement>('[role=application] img')
+    if (!picture) return true
+    const { naturalWidth, naturalHeight, clientWidth, clientHeight } = picture
+    return Math.abs(naturalWidth / naturalHeight - clientWidth / clientHeight) < 0.02
+  })
 }
 
 export async function openPasswords(app: AppWindow): Promise<void> {
