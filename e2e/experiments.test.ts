@@ -110,10 +110,10 @@ journey(
 journey(
   "shows that a candidate's worktree is missing or not ready yet",
   { on: ['desktop'], seed: (world) => addExperiment(world, { status: 'running' }) },
-  async (app) => {
-    await app.openThread({ title: 'quick' })
-    await app.page.getByText('This candidate has no worktree to work in.').waitFor()
-    await app.openThread({ title: 'steady' })
-    await app.page.getByText("This candidate's worktree isn't ready yet.").waitFor()
+  async ({ page, press }) => {
+    await press(page.getByText('quick', { exact: true }).first())
+    await page.getByText('This candidate has no worktree to work in.').waitFor()
+    await press(page.getByText('steady', { exact: true }).first())
+    await page.getByText("This candidate's worktree isn't ready yet.").waitFor()
   },
 )

@@ -92,8 +92,12 @@ export function appWindow(page: Page, windowKind: WindowKind) {
       }),
 
     /** Opens a thread from the list of threads, which must be visible. */
-    openThread: ({ title }: { title: string }) =>
-      press(page.getByText(title, { exact: true }).filter({ visible: true }).first()),
+    async openThread({ title }: { title: string }) {
+      await press(page.getByText(title, { exact: true }).filter({ visible: true }).first())
+      // The page keeps the pane of the thread that was left, but hides it. If Playwright had found a button there, it
+      // would wait for that one forever.
+      await page.getByRole('heading', { name: title, exact: true }).first().waitFor()
+    },
 
     /** Opens the new-thread view of a project. The list of projects must be visible. */
     async openDraft(projectName: string) {

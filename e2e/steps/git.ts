@@ -7,12 +7,7 @@ export async function openReview(app: App, thread = app.world.threads.finished):
   await app.openThread(thread)
   if (app.windowKind === 'phone')
     await app.press(app.page.getByRole('button', { name: /^Review changes(?! of)/ }))
-  else {
-    // The page keeps the pane of the thread that was left, but hides it. If Playwright had found the button there, it
-    // would wait for that one forever.
-    await app.page.getByRole('heading', { name: thread.title, exact: true }).waitFor()
-    await openThreadTool(app, 'Changes')
-  }
+  else await openThreadTool(app, 'Changes')
   await app.page.locator('.quorvane-git-review-panel').waitFor()
 }
 
