@@ -1,6 +1,4 @@
 import { expect, it } from 'vitest'
-import { trustCommits, trustFolder } from '../trust/trustedFolders.ts'
-import { readSafely } from './git.ts'
 import { hostForFolders, testFolder, type TestFolder } from './testRepository.ts'
 
 const { call } = hostForFolders()
@@ -63,14 +61,14 @@ function continueProject({ project, mine }: World, remote: string): void {
 }
 
 /** Syncs the current branch. Returns which branches that has changed, or the host's advice. */
-async function sync({ project, fork, ada }: World, { location }: TestFolder): Promise<string> {
+async function sync({ project, fork, ada, mine }: World): Promise<string> {
   const list = () =>
     Object.entries({ project, fork, ada }).flatMap(([name, { git }]) =>
       git('for-each-ref', `--format=${name}/%(refname:short) %(objectname)`, 'refs/heads').split('\n'),
     )
   const before = list()
   try {
-    await call('gitSync', { projectLocation: location })
+    await call('gitSync', { projectLocation: mine.location })
   } catch (error) {
     expect(error).toMatchObject({ code: 'contributors_branch' })
     expect(list()).toEqual(before)
@@ -85,18 +83,14 @@ const updateOrPublish =
   'git push ada HEAD:patch in a terminal to update that one, or git push -u origin review to publish yours.'
 const review = (...options: string[]) => ['switch', '--quiet', '--create', 'review', ...options]
 
-/** Checks out a branch in `mine`, or returns a worktree of it. */
-type CheckOut = (world: World) => string | void | Promise<TestFolder | void>
+/** Checks out a branch in `mine`. */
+type CheckOut = (world: World) => unknown
 
 it.each<[string, CheckOut, string]>([
   ["the user's own branch", ({ mine }) => mine.git(...review()), 'project/review'],
   ["a contributor's branch under its own name", ({ mine }) => mine.git('switch', 'patch'), 'ada/patch'],
   ["a contributor's branch", ({ mine }) => mine.git(...review('ada/patch')), updateOrPublish],
-  [
-    "a contributor's main branch",
-    ({ mine }) => mine.git(...review('ada/main')),
-    updateOrPublish.replace('patch', 'main'),
-  ],
+  ["a contributor's main branch", ({ mine }) => mine.git(...review('ada/main')), publish],
   [
     "a contributor's branch, although the user pushes everything to origin",
     ({ mine }) => {
@@ -112,33 +106,20 @@ it.each<[string, CheckOut, string]>([
       mine.git('push', '--quiet', 'origin', 'main:patch')
       mine.git('switch', '--quiet', '--create', 'patch', 'ada/patch')
     },
-    updateOrPublish.replace('review', 'patch'),
+    publish.replace('review', 'patch'),
   ],
   [
-    "a contributor's branch that the user trusts",
-    async ({ mine }) => {
-      mine.git(...review('ada/patch'))
-      await trustFolder(readSafely, mine.path)
-    },
-    updateOrPublish,
-  ],
-  [
-    "a worktree of a contributor's branch",
-    async ({ mine }) => {
-      const worktree = { branch: 'review', createBranch: true, worktreeRoot: testFolder().path }
-      const options = { projectLocation: mine.location, startPoint: 'ada/patch', ...worktree }
-      return testFolder((await call('gitAddWorktree', options)).path)
-    },
-    updateOrPublish,
-  ],
-  [
-    'a pull request that was fetched into a branch',
+    "a contributor's branch whose name is a shell command",
     ({ mine }) => {
-      mine.git('remote', 'remove', 'ada')
-      mine.git('fetch', '--quiet', 'origin', 'pull/12/head:review')
-      mine.git('switch', '--quiet', 'review')
+      mine.git('push', '--quiet', 'ada', 'ada/patch:refs/heads/fix;$(id)')
+      mine.git(...review('ada/fix;$(id)'))
     },
-    publish,
+    updateOrPublish.replace('HEAD:patch', "'HEAD:fix;$(id)'"),
+  ],
+  [
+    "the user's own branch after a contributor's",
+    ({ mine }) => mine.git(...review('--no-track', 'ada/patch')),
+    'project/review',
   ],
   [
     'a pull request that gh has checked out',
@@ -155,40 +136,6 @@ it.each<[string, CheckOut, string]>([
     ({ mine }) => {
       mine.git(...review('ada/patch'))
       mine.git('push', '--quiet', '--set-upstream', 'origin', 'review')
-    },
-    'project/review',
-  ],
-  [
-    'the main branch, into which the user has merged a contribution',
-    ({ mine }) => mine.git('merge', '--quiet', 'ada/patch'),
-    'project/main',
-  ],
-  [
-    "a branch from a colleague's that the project has no more",
-    (world) => {
-      const { mine, project } = world
-      continueProject(world, 'origin')
-      mine.git('switch', '--quiet', 'next')
-      mine.git(...review())
-      project.git('branch', '--quiet', '-D', 'next')
-      mine.git('fetch', '--quiet', '--prune')
-    },
-    'project/review',
-  ],
-  [
-    "a branch that was moved here from another of the user's hosts",
-    async ({ mine }) => {
-      mine.git(...review('--no-track', 'ada/patch'))
-      await trustCommits(mine.path, [mine.git('rev-parse', 'HEAD').trim()])
-    },
-    'project/review',
-  ],
-  [
-    "a stranger's template to a new repository",
-    ({ mine, project }) => {
-      project.git('update-ref', '-d', 'refs/heads/main')
-      mine.git('fetch', '--quiet', '--prune', 'origin')
-      mine.git(...review('--no-track', 'ada/patch'))
     },
     'project/review',
   ],
@@ -211,25 +158,11 @@ it.each<[string, CheckOut, string]>([
     },
     'fork/review',
   ],
-  [
-    'a branch from one that the user has pushed to their fork',
-    ({ mine, fork }) => {
-      mine.git('remote', 'add', 'me', fork.path)
-      mine.git('push', '--quiet', 'me', 'main:next')
-      const forge = clone(fork, '--branch=next')
-      commitAs('forge', forge, 'c')
-      forge.git('push', '--quiet')
-      mine.git('fetch', '--quiet', 'me')
-      mine.git(...review('me/next'))
-    },
-    'project/review',
-  ],
 ])('decides where a sync pushes %s', async (_name, checkOut, outcome) => {
   const made = world()
-  const worktree = await checkOut(made)
-  const folder = typeof worktree === 'object' ? worktree : made.mine
-  commitAs('test', folder, 'own')
-  expect(await sync(made, folder)).toBe(outcome)
+  checkOut(made)
+  commitAs('test', made.mine, 'own')
+  expect(await sync(made)).toBe(outcome)
 })
 
 it.each<[string, CheckOut, string]>([
@@ -248,6 +181,6 @@ it.each<[string, CheckOut, string]>([
   ],
 ])('without own commits, a sync %s', async (_name, checkOut, outcome) => {
   const made = world()
-  await checkOut(made)
-  expect(await sync(made, made.mine)).toBe(outcome)
+  checkOut(made)
+  expect(await sync(made)).toBe(outcome)
 })

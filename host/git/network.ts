@@ -1,7 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { HostError } from '../http/hostError.ts'
-import { findContribution } from '../trust/foreignCommits.ts'
-import { findTrust } from '../trust/trustedFolders.ts'
+import { findProjectRemotes } from '../trust/foreignCommits.ts'
 import { checkRef, checkRemote, checkRemoteUrl } from './checkNames.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
 import { git, gitSucceeds, readSafely, runGit } from './git.ts'
@@ -343,7 +342,7 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
   }
   const set = await readPushSettings(folder, branch, tracking)
   const remote = await choosePushRemote(folder, options.remote, tracking, set)
-  if (!set.isAddress) await refuseContribution(folder, branch, tracking, remote)
+  await refuseContribution(folder, branch, remote, set)
   if (tracking === '' && !set.isAddress) await refuseFormerMain(folder, branch, remote)
   // If a branch tracks another local branch, make it track the pushed remote branch instead. Otherwise, the
   // pushed commits would still count as ahead. After a push to a URL, there is no remote branch to track.
@@ -380,46 +379,49 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
 
 /**
  * Throws if the push would publish a contributor's branch in the project's repository, where CI could run it with the
- * project's secrets. The user can do this in a terminal. The commits don't get into the contributor's branch by
- * themselves either, because the user may have begun a branch of their own there.
+ * project's secrets. That is a branch that follows one of another remote. Once the user has published it in a
+ * terminal, it follows that copy. The commits don't get into the contributor's branch by themselves either, because
+ * the user may have begun a branch of their own there.
  */
 async function refuseContribution(
   folder: string,
   branch: string,
-  tracking: string,
   remote: string,
+  { from, theirs }: PushSettings,
 ): Promise<void> {
-  const repository = await requireRepository(folder)
-  const { trust } = await findTrust(folder)
-  const commit = await findContribution(readSafely, repository, trust, { remote, branch })
-  if (commit === undefined) return
-  const containing = ['--sort=committerdate', '--format=%(refname:lstrip=2)', `--contains=${commit}`]
-  const branches = await git(folder, ['for-each-ref', ...containing, 'refs/remotes/'])
-  const remotes = (await readRemotes(repository)).filter(({ name }) => name !== remote)
-  for (const source of [tracking, ...branches.split('\n')]) {
-    const from = remotes.find(({ name }) => source.startsWith(`${name}/`) && source !== `${name}/HEAD`)
-    if (from) throw contributorsBranch(remote, branch, [from.name, source.slice(from.name.length + 1)])
-  }
-  throw contributorsBranch(remote, branch)
+  if (['', '.', remote].includes(from)) return
+  const projects = await findProjectRemotes(readSafely, folder)
+  if (!projects.includes(remote) || projects.includes(from)) return
+  // Don't suggest to update a branch that the project has, too. It may be the main branch of the repository that the
+  // user has forked.
+  const copy = `refs/remotes/${remote}/${theirs}`
+  const isShared = await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', copy])
+  throw contributorsBranch(remote, branch, isShared ? undefined : { from, theirs })
 }
 
-/** Explains how to publish the branch, and how to update the one that it comes from, if that can be found. */
+/** Explains how to publish a branch. `source` is the branch that it follows, and that the user may want to update. */
 function contributorsBranch(
   remote: string,
   branch: string,
-  source?: [remote: string, branch: string],
+  source?: Pick<PushSettings, 'from' | 'theirs'>,
 ): Error {
-  const publish = `git push -u ${remote} ${branch}`
-  let sentence = `This branch may contain a contributor's commits. Run ${publish} in a terminal to publish it on ${remote}.`
+  const publish = `git push -u ${remote} ${quote(branch)}`
+  let sentence = `This branch comes from another repository. Run ${publish} in a terminal to publish it on ${remote}.`
   if (source) {
-    const [to, theirs] = source
-    const update = `git push ${to} HEAD:${theirs}`
-    sentence = `This branch comes from ${to}/${theirs}. Run ${update} in a terminal to update that one, or ${publish} to publish yours.`
+    const { from, theirs } = source
+    const update = `git push ${from} ${quote(`HEAD:${theirs}`)}`
+    sentence = `This branch comes from ${from}/${theirs}. Run ${update} in a terminal to update that one, or ${publish} to publish yours.`
   }
   return new HostError(409, 'contributors_branch', sentence)
 }
 
+/** Quotes a branch's name for a shell. A contributor may have chosen one that contains a command. */
+const quote = (name: string) =>
+  /[^\w./:-]/.test(name) ? `'${name.replaceAll("'", String.raw`'\''`)}'` : name
+
 type PushSettings = {
+  /** The remote of the branch that this one follows, or its URL. A dot if that is a local branch. */
+  from: string
   /**
    * The remote that is configured for pushes, for this branch or in general, or else
    * the one that the branch tracks.
@@ -436,7 +438,7 @@ type PushSettings = {
 
 async function readPushSettings(folder: string, branch: string, tracking: string): Promise<PushSettings> {
   const fields = '--format=%(push:remotename)%00%(upstream:remotename)'
-  const [to = '', from] = (await git(folder, ['for-each-ref', fields, `refs/heads/${branch}`]))
+  const [to = '', from = ''] = (await git(folder, ['for-each-ref', fields, `refs/heads/${branch}`]))
     .trimEnd()
     .split('\0')
   const merge = await readFollowed(folder, branch)
@@ -449,8 +451,8 @@ async function readPushSettings(folder: string, branch: string, tracking: string
   const isAddress = !isKnown && tracking === '' && /[:/]/.test(to)
   const theirs = merge.replace('refs/heads/', '') || branch
   return isKnown || isAddress
-    ? { to, isForPushes: to !== from, isAddress, theirs }
-    : { to: '', isForPushes: false, isAddress, theirs }
+    ? { from, to, isForPushes: to !== from, isAddress, theirs }
+    : { from, to: '', isForPushes: false, isAddress, theirs }
 }
 
 /** Reads from the settings which branch is tracked. This also works if that branch was never fetched. */

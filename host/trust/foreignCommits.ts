@@ -13,24 +13,14 @@ export type Trust = {
   remote?: string | undefined
   /** The user also trusts everything that led to these commits. */
   commits: readonly string[]
-  /** The commits that came from another of the user's hosts. They are also in `commits`. */
-  own?: readonly string[]
 }
 
 /** Git receives these commits as arguments, which Windows limits to 32,000 characters. */
 const MAX_COMMITS = 400
 
-const withNewest = (added: readonly string[], commits: readonly string[] = []) =>
-  [...new Set([...added, ...commits])].slice(0, MAX_COMMITS)
-
 export const withCommits = (trust: Trust, added: readonly string[]): Trust => ({
   ...trust,
-  commits: withNewest(added, trust.commits),
-})
-
-export const withOwnCommits = (trust: Trust, added: readonly string[]): Trust => ({
-  ...withCommits(trust, added),
-  own: withNewest(added, trust.own),
+  commits: [...new Set([...added, ...trust.commits])].slice(0, MAX_COMMITS),
 })
 
 /** Whether the user's trust covers a commit. False if newer ones will soon replace the commit in the list. */
@@ -50,6 +40,10 @@ export async function trustRepository(read: ReadGit, folder: string): Promise<Tr
 /** Returns the address of the project's remote, or undefined if there is none. */
 export const findProjectRemote = async (read: ReadGit, folder: string): Promise<string | undefined> =>
   (await readRemotes(read, folder)).remote
+
+/** Returns the names of the project's remotes: its own, and the original if the user works in a fork. */
+export const findProjectRemotes = async (read: ReadGit, folder: string): Promise<string[]> =>
+  (await readRemotes(read, folder)).projects
 
 /**
  * Returns the commit that Git would check out, and the one from which its branch was made. For HEAD, also
@@ -142,45 +136,6 @@ async function findOwnForkBranches(
 }
 
 /**
- * Returns the newest commit of a contributor that a push would publish in the project's repository. It doesn't matter
- * whether the user trusts the commit: that lets its programs run on this machine, and nowhere else.
- */
-export async function findContribution(
-  read: ReadGit,
-  repository: Repository,
-  trust: Trust | undefined,
-  { remote, branch }: { remote: string; branch: string },
-): Promise<string | undefined> {
-  const { root } = repository
-  const { published } = await readRemotes(read, root)
-  const isProjects = (name: string) => published.includes(`--glob=refs/remotes/${name}`)
-  if (!isProjects(remote)) return undefined
-  const list = async (...args: string[]) => (await read(root, ['for-each-ref', ...args]))?.split('\n') ?? []
-  const there = await list('--format=%(refname)', `refs/remotes/${remote}/`)
-  // The first push to a new repository may begin with somebody else's template.
-  if (there.join('') === '') return undefined
-
-  // The user may have merged contributions into copies of the project's branches. These also have the commits of
-  // branches that were deleted in the project.
-  const format =
-    '--format=%(refname:lstrip=2)%00%(objectname)%00%(upstream:remotename)%00%(upstream:remoteref)'
-  const newest = [`--merged=refs/heads/${branch}`, '--sort=-committerdate', '--count=100']
-  const copies = (await list(format, ...newest, 'refs/heads/')).flatMap((line) => {
-    const [name = '', commit = '', from, followed] = line.split('\0')
-    const isCopy = from
-      ? isProjects(from) && followed === `refs/heads/${name}`
-      : there.includes(`refs/remotes/${remote}/${name}`)
-    return isCopy ? [commit] : []
-  })
-  const known = { commits: [...copies, ...(trust?.own ?? [])] }
-  for (const commit of await findCommits(read, root, branch)) {
-    const [foreign] = await findForeignCommits(read, repository, known, commit)
-    if (foreign !== undefined) return foreign
-  }
-  return undefined
-}
-
-/**
  * Leaves out the commits that were made in this repository. Each has a hash, an email address and a time.
  * `fetches` lists what was fetched last.
  */
@@ -223,15 +178,16 @@ const MAKES_COMMIT =
   /^(commit|am|cherry-pick|revert)\b(?!: fast-forward$)|^(rebase|pull)\b[^:]* \((pick|reword|edit|squash|fixup|continue|merge)\): |: Merge made by /
 
 /**
- * Returns the address of the project's remote, and arguments that list its branches and those of other remotes.
- * If no address is trusted yet, the project's remote is `origin` or the first one.
+ * Returns the address of the project's remote, the names of all remotes that are the project's, and arguments that
+ * list their branches and those of other remotes. If no address is trusted yet, the project's remote is `origin` or
+ * the first one.
  */
 async function readRemotes(read: ReadGit, folder: string, trusted?: string) {
   const names = String.raw`^(remote\..*\.(url|fetch|gh-resolved)|branch\..*\.(remote|merge))$`
   const settings = (await read(folder, ['config', '--null', '--get-regexp', names])) ?? ''
   const entries = [...settings.matchAll(/(?:^|\0)(?:remote|branch)\.(.*)\.(\S+)\n([^\0]*)/g)]
   const valuesOf = (wanted: string) =>
-    entries.flatMap(([, name, key, value = '']) => (key === wanted ? [{ name, value }] : []))
+    entries.flatMap(([, name = '', key, value = '']) => (key === wanted ? [{ name, value }] : []))
   const remotes = valuesOf('url').map(({ name, value }) => ({ name, address: addressOf(value) }))
   const usual = remotes.find(({ name }) => name === 'origin') ?? remotes[0]
   const remote = trusted ?? usual?.address
@@ -248,11 +204,16 @@ async function readRemotes(read: ReadGit, folder: string, trusted?: string) {
   const withoutPulls = valuesOf('fetch').flatMap(({ value }) =>
     /^\+?refs\/heads\//.test(value) ? [] : [`--exclude=${value.replace(/^.*:/, '')}`],
   )
-  const branchesOf = (isOwn: boolean) =>
-    remotes
-      .filter(({ name, address }) => isOwn === (originals.has(name) || address === remote))
-      .flatMap(({ name }) => [...withoutPulls, `--glob=refs/remotes/${name}`])
-  return { remote, published: branchesOf(true), others: branchesOf(false) }
+  const projects = remotes.filter(({ name, address }) => originals.has(name) || address === remote)
+  const others = remotes.filter((each) => !projects.includes(each))
+  const branchesOf = (from: typeof remotes) =>
+    from.flatMap(({ name }) => [...withoutPulls, `--glob=refs/remotes/${name}`])
+  return {
+    remote,
+    projects: projects.map(({ name }) => name),
+    published: branchesOf(projects),
+    others: branchesOf(others),
+  }
 }
 
 /** Returns the name of a remote's main branch. Undefined if there is none. */

@@ -21,7 +21,6 @@ import {
   type Trust,
   trustRepository,
   withCommits,
-  withOwnCommits,
 } from './foreignCommits.ts'
 
 /*
@@ -75,7 +74,7 @@ async function adopt(folder: string, read: ReadGit): Promise<void> {
 }
 
 /** Returns what the user trusts in a folder, and the key under which that is stored. */
-export async function findTrust(folder: string): Promise<{ key: string; trust: Trust | undefined }> {
+async function findTrust(folder: string): Promise<{ key: string; trust: Trust | undefined }> {
   const key = await keyOf(folder)
   const isMeant = (other: string) => isInside(key, other) || isInside(other, folder)
   await Promise.all([...adopting].flatMap(([other, adopted]) => (isMeant(other) ? [adopted] : [])))
@@ -102,10 +101,8 @@ const trustNow = async (read: ReadGit, folder: string): Promise<Trust> =>
  * Trusts commits that come from another of the user's hosts. Does nothing if the user doesn't trust the repository
  * here.
  */
-export async function trustCommits(folder: string, commits: readonly string[]): Promise<void> {
-  const { key, trust } = await findTrust(folder)
-  if (trust) remember(key, withOwnCommits(trust, commits))
-}
+export const trustCommits = async (folder: string, commits: readonly string[]): Promise<void> =>
+  extend((await findTrust(folder)).key, commits)
 
 /**
  * Call for a folder that the user has created here. Only covers the folder itself, because it may be inside of
