@@ -7,6 +7,7 @@ import {
   methods,
   ndJsonStream,
   PROTOCOL_VERSION,
+  type AnyMessage,
   type ClientCapabilities,
   type ClientConnection,
   type ClientContext,
@@ -51,6 +52,11 @@ type Options = {
   appVersion: string
   /** Aborting this ends the agent, even while it starts. */
   signal?: AbortSignal
+  /**
+   * Set if the agent speaks the protocol of Codex's app server, which has other methods than ACP, but begins in
+   * almost the same way.
+   */
+  isAppServer?: true
 }
 
 const START_LIMIT_MS = 60_000
@@ -113,7 +119,7 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
       resolve(null)
     })
   })
-  const connection = connect(child, options.handlers)
+  const connection = connect(child, options)
   endLostCommands(child)
   const silenced = connection.closed.then(() => wait(LAST_WORDS_MS, null))
   const exited = Promise.race([ended, silenced])
@@ -160,6 +166,7 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
         protocolVersion: PROTOCOL_VERSION,
         clientCapabilities: options.capabilities,
         clientInfo: { name: 'quorvane', title: 'Quorvane', version: options.appVersion },
+        ...(options.isAppServer && { capabilities: { experimentalApi: true } }),
       }),
       timeLimit(START_LIMIT_MS, `${definition.label} did not answer within a minute.`),
     ])
@@ -185,15 +192,23 @@ function nodeThatIsTooOld(log: string): string | undefined {
   return lacks ? /^Node\.js (v\S+)$/m.exec(log)?.[1] : undefined
 }
 
-function connect(child: ChildProcess, handlers: AgentHandlers): ClientConnection {
+function connect(child: ChildProcess, { handlers, isAppServer }: Options): ClientConnection {
   const stream = ndJsonStream(
     Writable.toWeb(child.stdin!) as WritableStream<Uint8Array>,
     Readable.toWeb(child.stdout!) as unknown as ReadableStream<Uint8Array>,
   )
   const app = client({ name: 'quorvane' })
   handlers(app)
-  return app.connect(stream)
+  return app.connect(
+    isAppServer ? { ...stream, readable: stream.readable.pipeThrough(withVersion()) } : stream,
+  )
 }
+
+/** Adds the version of JSON-RPC to each message, because Codex's app server leaves it out. */
+const withVersion = () =>
+  new TransformStream<AnyMessage, AnyMessage>({
+    transform: (message, output) => output.enqueue({ ...message, jsonrpc: '2.0' }),
+  })
 
 /**
  * Ends an agent. Closes its input first, so that the agent saves its session and ends its commands, which

@@ -137,6 +137,8 @@ export type AgentDefinition = {
 export type WithoutTools = Partial<Pick<AgentDefinition, 'args' | 'env' | 'sessionMeta'>> & {
   /** Files to create in the folder where the agent runs, by name. */
   files?: Readonly<Record<string, string>>
+  /** One-off tasks use the protocol of Codex's app server instead of ACP (`askCodex.ts`). */
+  usesAppServer?: true
   /**
    * How to open a session without tools in the process of a thread that has tools. Without this, each one-off
    * task gets its own process.
@@ -225,6 +227,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     recordsLimits: true,
     recordsSubAgents: true,
     keepsGoals: true,
+    withoutTools: { usesAppServer: true },
   },
   {
     kind: 'copilot',

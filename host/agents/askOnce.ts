@@ -7,6 +7,7 @@ import { withTimeLimit } from '../withTimeLimit.ts'
 import { agentRefusal } from './agentErrorMessage.ts'
 import { type AgentSession, startAgentSession } from './agentSession.ts'
 import type { AgentDefinition, WithoutTools } from './agentTable.ts'
+import { askCodex } from './askCodex.ts'
 import { findLentProgram, type LentProgram } from './lentPrograms.ts'
 import { makeTaskFolder } from './taskFolders.ts'
 import type { Place } from '../trust/trustedPlace.ts'
@@ -21,7 +22,7 @@ const YIELD_LIMIT_MS = 10_000
 /** Copilot's remarks about its disabled tools, which arrive as messages of the model. */
 const ABOUT_TOOLS = /^Info: (Disabled tools|Unknown tool name)/
 
-type Errand = {
+export type Errand = {
   definition: AgentDefinition
   config: ThreadConfig
   prompt: string
@@ -39,12 +40,14 @@ type Errand = {
 export async function askOnce(options: Errand & { limitMs?: number }): Promise<string> {
   const { definition, limitMs = LIMIT_MS } = options
   const { withoutTools } = definition
-  if (!withoutTools) {
-    const message = `${definition.label} can't write text in the background because its tools can't be turned off.`
-    throw new HostError(422, 'one_shot_unsupported', message)
-  }
+  if (!withoutTools) throw keepsTools(definition)
   const errand = { ...options, signal: withTimeLimit(options.signal, limitMs) }
   try {
+    if (withoutTools.usesAppServer) {
+      const answer = await askCodex(errand)
+      if (answer === undefined) throw keepsTools(definition)
+      return answer
+    }
     const lent = withoutTools.besideThread && findLentProgram(definition)
     const answer = lent && (await askBesideThread(errand, withoutTools, lent))
     return answer ?? (await askAlone(errand, withoutTools))
@@ -54,6 +57,11 @@ export async function askOnce(options: Errand & { limitMs?: number }): Promise<s
       throw new HostError(504, 'agent_silent', 'The agent did not answer in time.')
     throw agentRefusal(definition, error)
   }
+}
+
+function keepsTools({ label }: AgentDefinition): HostError {
+  const message = `${label} can't write text in the background because its tools can't be turned off.`
+  return new HostError(422, 'one_shot_unsupported', message)
 }
 
 /**

@@ -39,7 +39,7 @@ function choose(windows: object[], existing: typeof threads, dreamProvider = 'au
     catalog: { threads: () => existing },
   }
   const agents = {
-    find: (kind: string) => ({ withoutTools: kind === 'codex' ? undefined : {} }),
+    find: (kind: string) => ({ withoutTools: kind === 'grok' ? undefined : {} }),
     report: () => ({ windows: windows as AgentStatus[] }),
   }
   const keeper = chooseMemoryKeeper(host as unknown as HostContext, agents as unknown as AgentRegistry)
@@ -76,16 +76,16 @@ it.each([
   },
 )
 
-const ofCodex: [string, string] = ['codex', 'gpt']
+const ofGrok: [string, string] = ['grok', 'gpt']
 const ofFreeService: [string, string] = ['opencode', 'opencode/free']
 it.each([
-  ['has nothing else', ['opencode/free'], [ofCodex], undefined, []],
-  ['uses it there', ['opencode/free'], [ofCodex, ofFreeService], 'opencode opencode/free', ['opencode/free']],
-  ['has another model, too', ['opencode/free', 'openai/large'], [ofCodex], 'opencode openai/large', ['gpt']],
+  ['has nothing else', ['opencode/free'], [ofGrok], undefined, []],
+  ['uses it there', ['opencode/free'], [ofGrok, ofFreeService], 'opencode opencode/free', ['opencode/free']],
+  ['has another model, too', ['opencode/free', 'openai/large'], [ofGrok], 'opencode openai/large', ['gpt']],
   [
     'uses it there, but has set another model',
     ['openai/large', 'opencode/free'],
-    [ofCodex, ofFreeService],
+    [ofGrok, ofFreeService],
     'opencode openai/large',
     ['gpt', 'opencode/free'],
   ],
@@ -93,9 +93,6 @@ it.each([
   "doesn't show threads of other agents to OpenCode's free service if the user %s",
   (_what, models, used, expected, readable) => {
     const withoutAccount = { ...agent('opencode', models), providerMetadata: { connectedProviders: [] } }
-    expect(choose([agent('codex', ['gpt']), withoutAccount], threadsOf(...used))).toEqual([
-      expected,
-      readable,
-    ])
+    expect(choose([agent('grok', ['gpt']), withoutAccount], threadsOf(...used))).toEqual([expected, readable])
   },
 )

@@ -67,9 +67,13 @@ export async function extractContext(
     throw new HostError(422, 'no_context', `${definition.label} did not repeat this conversation.`)
 
   const prompt = `${TASK}\n\n${transcript}`
-  const summary =
-    definition.withoutTools &&
-    (await askOnce({ definition, config: request.selection, prompt, host, signal }))
+  const summary = await askOnce({ definition, config: request.selection, prompt, host, signal }).catch(
+    (error: unknown) => {
+      // The tools of some agents can't be turned off. The transcript then has to do.
+      if (error instanceof HostError && error.code === 'one_shot_unsupported') return undefined
+      throw error
+    },
+  )
   return {
     summary: summary || transcript,
     contentKind: summary ? 'summary' : 'transcript',

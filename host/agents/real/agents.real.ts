@@ -221,7 +221,8 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
         selection,
         prompt,
       })
-      expect(machine.model.requests(name).flatMap(({ tools }) => tools)).toEqual([])
+      const given = machine.model.requests(name).flatMap(({ tools }) => tools)
+      expect(given.filter((tool) => !agent.uselessTools?.includes(tool))).toEqual([])
       expect(existsSync(inProject('unseen'))).toBe(false)
       expect(answer).toEqual({ title: `Done with ${name}` })
       if (!thread) return

@@ -55,8 +55,16 @@ describe.concurrent.each(CASES)('$kind with its settings', ({ kind, local, setti
     onTestFinished(() => server.close())
     const payload = { id: 'near', driver: kind, config: local(server.address) }
     await machine.client.post('/api/settings/agent-profiles/command', { kind: 'create', payload })
-    await (await start(`${kind}:near`, server.cue('near', { text: 'From nearby.' }))).answers('From nearby.')
-    expect(machine.model.requests('near')).toEqual([])
+    const thread = await start(`${kind}:near`, server.cue('near', { text: 'From nearby.' }))
+    await thread.answers('From nearby.')
+    const answer = await machine.client.call('generateTitle', {
+      agentKind: `${kind}:near`,
+      projectLocation: { kind: 'posix', path: machine.project },
+      selection: thread.config,
+      prompt: 'cue-title',
+    })
+    expect(answer).toEqual({ title: 'Done with title' })
+    expect([...machine.model.requests('near'), ...machine.model.requests('title')]).toEqual([])
   })
 
   it.sequential('accepts its settings, and keeps the conversation when the context size changes', async ({

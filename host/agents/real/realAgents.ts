@@ -33,6 +33,8 @@ export type RealAgent = {
    * needs the first, another one the second.
    */
   steers?: true
+  /** Tools that the model also gets in one-off tasks. They can't do anything there. */
+  uselessTools?: string[]
   /** Settings with which the agent may run commands without asking. */
   trusting?: Record<string, string | object>
 }
@@ -115,6 +117,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
     }),
     delegate: (message) => ({ tool: 'spawn_agent', namespace: 'multi_agent_v1', input: { message } }),
     steers: true,
+    uselessTools: ['request_user_input'],
   },
   {
     kind: 'copilot',

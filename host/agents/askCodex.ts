@@ -1,0 +1,185 @@
+import type { ClientContext } from '@agentclientprotocol/sdk/unstable'
+import { isRecord, type Fields } from '../../renderer/contracts/helpers/isRecord.ts'
+import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
+import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import { discardFolder } from '../discardFolder.ts'
+import { HostError } from '../http/hostError.ts'
+import { userEnvironment } from '../terminals/userEnvironment.ts'
+import { startAgentProcess } from './agentProcess.ts'
+import type { AgentDefinition } from './agentTable.ts'
+import type { Errand } from './askOnce.ts'
+import { makeTaskFolder } from './taskFolders.ts'
+import { wellFormed } from './wellFormed.ts'
+
+/**
+ * Codex refuses to start if it doesn't know one of these features. It's then so old that it might also ignore
+ * the empty list of environments in `openSession`, and run commands.
+ */
+const DISABLED = [
+  'apps',
+  'code_mode_host',
+  'goals',
+  'hooks',
+  'image_generation',
+  'memories',
+  'multi_agent',
+  'plugins',
+  'shell_tool',
+  'unified_exec',
+  'view_image',
+]
+
+/** Codex ignores these features if it's too old to have them. */
+const DISABLED_IF_KNOWN = [
+  'model_catalog_lookup',
+  'multi_agent_v2',
+  'skill_mcp_dependency_install',
+  'sleep_tool',
+]
+
+/** The adapter passes everything after `cli` on to Codex. */
+const ARGS = [
+  'cli',
+  'app-server',
+  ...DISABLED.flatMap((feature) => ['--disable', feature]),
+  ...DISABLED_IF_KNOWN.flatMap((feature) => ['-c', `features.${feature}=false`]),
+]
+
+type Item = { type: string; text?: string }
+type Turn = { status: string; error?: { message: string } | null }
+
+/**
+ * Asks Codex a single question, without giving it any tools. Returns undefined if this version of Codex would
+ * keep some.
+ *
+ * This uses the protocol of Codex's app server. Over ACP, Codex's adapter would also ask for a title of the
+ * session. It does so in a second session, which quotes the question and has all tools.
+ */
+export async function askCodex(errand: Errand): Promise<string | undefined> {
+  const { definition, prompt, host, signal } = errand
+  const cwd = await makeTaskFolder(host)
+  let answer = ''
+  let end = (_turn: Turn) => {}
+  const ended = new Promise<Turn>((resolve) => (end = resolve))
+  try {
+    const { agent, exited, explain, stop } = await startAgentProcess({
+      definition: { ...definition, args: [...definition.args, ...ARGS] },
+      isAppServer: true,
+      cwd,
+      capabilities: {},
+      appVersion: host.appVersion,
+      signal,
+      handlers: (app) =>
+        app
+          .onNotification('item/completed', read<{ item: Item }>, ({ params: { item } }) => {
+            // The answer is the last message. Some models first say what they are about to do.
+            if (item.type === 'agentMessage') answer = item.text ?? ''
+          })
+          .onNotification('turn/completed', read<{ turn: Turn }>, ({ params }) => end(params.turn)),
+    })
+    try {
+      const session = await openSession(agent, errand, cwd)
+      if (!session) return undefined
+      await agent.request('turn/start', {
+        ...session,
+        input: [{ type: 'text', text: wellFormed(prompt) }],
+      })
+      const turn = await Promise.race([ended, exited.then(() => undefined)])
+      if (turn?.status !== 'completed') throw new Error(turn?.error?.message)
+      return answer.trim()
+    } catch (error) {
+      throw await explain(error)
+    } finally {
+      await stop()
+    }
+  } catch (error) {
+    if (error instanceof Error && error.message.includes('Unknown feature flag')) return undefined
+    throw error
+  } finally {
+    await discardFolder(cwd)
+  }
+}
+
+const read = <Params>(params: unknown) => params as Params
+
+/** Opens a session without tools. Returns undefined if it has some. */
+async function openSession(agent: ClientContext, { definition, config }: Errand, cwd: string) {
+  const { account, requiresOpenaiAuth } = await agent.request<Account>('account/read', {})
+  // Codex would send the question even without an account.
+  if (requiresOpenaiAuth && !account)
+    throw new HostError(502, 'agent_failed', `${definition.label} needs you to sign in.`)
+  const { thread, model } = await agent.request<Opened>('thread/start', {
+    cwd,
+    // Codex keeps no record of the session.
+    ephemeral: true,
+    // Without an environment, no tool can reach files or run commands.
+    environments: [],
+    sandbox: 'read-only',
+    config: { ...settingsOfService(definition), ...(await settingsWithoutTools(agent, cwd)) },
+    modelProvider: variablesOf(definition).MODEL_PROVIDER,
+  })
+  // Newer versions of Codex confirm that there is no environment.
+  if (thread.environments?.length) return undefined
+  return { threadId: thread.id, ...(await chooseModel(agent, config, model)) }
+}
+
+type Account = { account: unknown; requiresOpenaiAuth: boolean }
+type Opened = { thread: { id: string; environments?: unknown[] }; model: string }
+
+const variablesOf = ({ env, secretEnv }: AgentDefinition): NodeJS.ProcessEnv => ({
+  ...userEnvironment(),
+  ...env,
+  ...secretEnv,
+})
+
+/**
+ * Returns the settings for Codex's adapter that decide which service gets the question. Others could enable
+ * tools.
+ */
+function settingsOfService(definition: AgentDefinition): Fields {
+  const settings = parseJson(variablesOf(definition).CODEX_CONFIG ?? '')
+  const isOfService = (key: string) => /^(?:model|openai_|chatgpt_)/.test(key)
+  return Object.fromEntries(
+    Object.entries(isRecord(settings) ? settings : {}).filter(([key]) => isOfService(key)),
+  )
+}
+
+/**
+ * Returns settings that disable what the user has added to Codex. Codex would even follow a skill if a quoted
+ * script has a variable with the skill's name, such as `$deploy`.
+ */
+async function settingsWithoutTools(agent: ClientContext, cwd: string): Promise<Fields> {
+  const [{ config }, { data: folders }] = await Promise.all([
+    agent.request<{ config: { mcp_servers?: Fields | null } }>('config/read', { cwd }),
+    agent.request<{ data: { skills: { name: string }[] }[] }>('skills/list', { cwds: [cwd] }),
+  ])
+  const servers = Object.keys(config.mcp_servers ?? {})
+  const skills = folders.flatMap((folder) => folder.skills)
+  return {
+    agents: { enabled: false },
+    mcp_servers: Object.fromEntries(servers.map((name) => [name, { enabled: false }])),
+    notify: [],
+    orchestrator: { skills: { enabled: false } },
+    skills: { config: skills.map(({ name }) => ({ name, enabled: false })) },
+    web_search: 'disabled',
+  }
+}
+
+type CodexModel = {
+  model: string
+  supportedReasoningEfforts?: { reasoningEffort: string }[]
+  additionalSpeedTiers?: string[]
+}
+
+/** Returns the model, effort and speed of the config, as far as Codex offers them. */
+async function chooseModel(agent: ClientContext, { model, effort, fast }: ThreadConfig, usual: string) {
+  const { data } = await agent.request<{ data: CodexModel[] }>('model/list', {})
+  const offered = (id: string | undefined) => data.find((each) => each.model === id)
+  const chosen = offered(model) ?? offered(usual)
+  const hasEffort = chosen?.supportedReasoningEfforts?.some(({ reasoningEffort: id }) => id === effort)
+  return {
+    model: chosen?.model ?? usual,
+    ...(hasEffort && { effort }),
+    ...(fast && chosen?.additionalSpeedTiers?.includes('fast') && { serviceTier: 'fast' }),
+  }
+}
