@@ -388,6 +388,7 @@ journey(
     installStandInAgent(world, 'qwen', {
       models: { large: 'Large', small: 'Small' },
       modes: { default: 'Ask first', yolo: 'Full access' },
+      says: 'Flour',
     })
     await world.client.call('refreshAgentStatuses', { wslDistros: [] })
     await page.getByRole('combobox', { name: 'Search models' }).fill('smal')

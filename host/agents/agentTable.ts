@@ -314,6 +314,11 @@ export const AGENTS: readonly AgentDefinition[] = [
     args: ['--acp'],
     npm: '@qwen-code/qwen-code',
     listsOneFolder: true,
+    // `--bare` ignores MCP servers and extensions, and leaves only the few tools that are excluded here. It also
+    // ignores the protocol of the user's provider, which is "openai" for all that Qwen suggests.
+    withoutTools: {
+      args: ['--bare', '--auth-type', 'openai', '--exclude-tools', 'Read,Edit,Bash,get_goal,update_goal'],
+    },
   },
   {
     kind: 'acp-generic:auggie',
