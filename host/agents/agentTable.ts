@@ -178,6 +178,15 @@ const ofOpenCode = (name: 'opencode' | 'kilo'): Partial<AgentDefinition> => ({
 })
 
 /**
+ * A script that starts Pi without tools. The program that connects Pi to the host can't pass on arguments, but
+ * can start such a script instead of Pi.
+ */
+const PI_WITHOUT_TOOLS =
+  process.platform === 'win32'
+    ? { name: '.\\pi-errand.cmd', text: '@pi --no-tools %*\r\n' }
+    : { name: './pi-errand', text: '#!/bin/sh\nexec pi --no-tools "$@"\n' }
+
+/**
  * The agents that this host looks for. To support another one, add a row with
  * the command that its makers document.
  */
@@ -297,6 +306,10 @@ export const AGENTS: readonly AgentDefinition[] = [
     speaksAsModel: 'pi',
     recordsFailures: true,
     opensWithinMs: 45_000,
+    withoutTools: {
+      env: { PI_ACP_PI_COMMAND: PI_WITHOUT_TOOLS.name },
+      files: { [PI_WITHOUT_TOOLS.name]: PI_WITHOUT_TOOLS.text },
+    },
   },
   {
     kind: 'qoder',

@@ -23,7 +23,8 @@ export async function makeTaskFolder(
     await mkdir(join(repository, name), { recursive: true, mode: 0o700 })
   await writeFile(join(repository, 'HEAD'), 'ref: refs/heads/main\n')
   const folder = await mkdtemp(join(parent, 'quorvane-task-'))
-  for (const [name, text] of Object.entries(files)) await writeFile(join(folder, name), text)
+  // Make the files executable, because some are scripts.
+  for (const [name, text] of Object.entries(files)) await writeFile(join(folder, name), text, { mode: 0o700 })
   return ownPlace(folder)
 }
 
