@@ -282,6 +282,13 @@ export const AGENTS: readonly AgentDefinition[] = [
     interactive: 'kimi',
     args: ['acp'],
     npm: '@moonshot-ai/kimi-code',
+    withoutTools: {
+      args: ['--agent-file', 'errand.md'],
+      files: {
+        'errand.md':
+          '---\nname: quorvane-errand\ndescription: Answers without tools\ntools: []\n---\nAnswer the request.\n',
+      },
+    },
   },
   {
     kind: 'opencode',

@@ -116,7 +116,8 @@ async function askAlone(
   try {
     const alone = {
       ...definition,
-      args: [...definition.args, ...args],
+      // Kimi rejects these options after its command `acp`.
+      args: [...args, ...definition.args],
       env: { ...definition.env, ...env },
       sessionMeta,
     }
