@@ -53,14 +53,14 @@ it.each([
     'auto',
     [claude, local, opencode],
     'claude',
-    ['opus', 'opencode/free'],
+    ['opus', 'openai/large', 'opencode/free'],
   ],
   [
     'chosen automatically, with several providers',
     'auto',
     [opencode, claude, local],
     'opencode own/large',
-    ['opus', 'opencode/free', 'own/large'],
+    ['opus', 'openai/large', 'opencode/free', 'own/large'],
   ],
   [
     'selected by the user',

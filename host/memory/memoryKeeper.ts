@@ -1,6 +1,7 @@
 import {
   agentsAllowedToRead,
   hasSeveralProviders,
+  modelOfUser,
   readerOf,
 } from '../../renderer/contracts/records/agents/agentsAllowedToRead.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
@@ -27,28 +28,28 @@ export function chooseMemoryKeeper(
     .threads()
     .filter(({ lastTurnEndedAt }) => lastTurnEndedAt)
     .toSorted((a, b) => b.lastTurnEndedAt!.localeCompare(a.lastTurnEndedAt!))
-  const [keeper] = statuses.flatMap(({ kind, installed, authState }) => {
+  const [keeper] = statuses.flatMap((status) => {
+    const { kind, installed, authState } = status
     const isFit = installed && authState !== 'missing' && !disabledAgents.includes(kind)
     if (!isFit || !agents.find(kind)?.withoutTools) return []
-    // An agent may offer models of several providers. Use the provider of its newest thread, because the user
-    // already works with that one.
     const latest = latestFirst.find(({ agentKind }) => agentKind === kind)
     const allowed = agentsAllowedToRead(statuses, latest ? [readerOf(latest)] : [], disabledAgents)
-    return allowed.filter((status) => status.kind === kind)
+    const models = allowed.find((each) => each.kind === kind)?.capabilities.models
+    if (!models) return []
+    if (!hasSeveralProviders(status)) return { kind, model: '' }
+    // Name the model, because the agent's own choice could be a free service. If the agent's newest thread must
+    // stay on this machine, this is that thread's model.
+    const model = models.find((each) => each === modelOfUser(status)) ?? models[0]!
+    return { kind, model: model.id }
   })
   if (!keeper) return undefined
-  const { kind, capabilities } = keeper
-  // Name the model of an agent with several providers, because its own choice could be a free service.
-  const isItsChoice = statuses.includes(keeper) && !hasSeveralProviders(keeper)
-  const model = isItsChoice ? '' : (capabilities.models[0]?.id ?? '')
+  const { kind, model } = keeper
   return {
     kind,
     model,
     mayRead: (thread) =>
       agentsAllowedToRead(statuses, [readerOf(thread)], disabledAgents).some(
-        (status) =>
-          status.kind === kind &&
-          (statuses.includes(status) || status.capabilities.models.some(({ id }) => id === model)),
+        (each) => each.kind === kind && (!model || each.capabilities.models.some(({ id }) => id === model)),
       ),
   }
 }

@@ -52,9 +52,8 @@ export type UtilityTaskOptions = {
 }
 
 /**
- * Returns the agents to try, in this order. `auto` stands for the most suitable agents, without the ones that
- * the user has disabled or that must not read the task's texts. For another host, pass that host's
- * `disabledAgents`.
+ * Returns the agents to try, in this order. `auto` stands for those that may get the task's texts, beginning
+ * with the ones that have already read them. For another host, pass that host's `disabledAgents`.
  */
 export function listUtilityTaskProviders(
   statuses: readonly AgentStatus[],
@@ -73,25 +72,26 @@ export function listUtilityTaskProviders(
     (!requireOneShot || capabilities.supportsOneShot === true)
   if (provider !== 'auto') return statuses.filter((status) => status.kind === provider && isFit(status))
   // The practice agent can't do real tasks, so `auto` never selects it.
-  const offered = agentsAllowedToRead(statuses, readers, disabledAgents)
-    .filter((status) => isFit(status) && status.kind !== PRACTICE_AGENT_KIND)
-    .filter(({ kind }) => !disabledAgents.includes(kind))
-    .map((status) => withModelOfUser(status, readers))
+  const unused = [PRACTICE_AGENT_KIND, ...disabledAgents]
+  const offered = agentsAllowedToRead(statuses, readers, disabledAgents).filter(
+    (status) => isFit(status) && !unused.includes(status.kind),
+  )
+  const hasRead = ({ kind }: AgentStatus) => readers.some(({ agentKind }) => agentKind === kind)
   const atTheirBest = offered.filter((status) => {
     const model = defaultsOf(status.kind)?.model
-    return !model || offersModel(status, model)
+    return !model || offersModel(status, model) || hasRead(status)
   })
   return sortByUtilityOrder(atTheirBest.length > 0 ? atTheirBest : offered)
+    .toSorted((a, b) => Number(hasRead(b)) - Number(hasRead(a)))
+    .map(withFirstModel)
 }
 
-/**
- * Keeps an agent that hasn't read the texts from sending them to another provider than the one that the user
- * has set there. The model that is set is the first one.
- */
-function withModelOfUser(status: AgentStatus, readers: readonly Reader[]): AgentStatus {
-  const { kind, capabilities } = status
-  if (!hasSeveralProviders(status) || readers.some(({ agentKind }) => agentKind === kind)) return status
-  return { ...status, capabilities: { ...capabilities, models: capabilities.models.slice(0, 1) } }
+/** Leaves no choice to an agent with several providers, because each model may belong to another company. */
+function withFirstModel(status: AgentStatus): AgentStatus {
+  const { capabilities } = status
+  return hasSeveralProviders(status)
+    ? { ...status, capabilities: { ...capabilities, models: capabilities.models.slice(0, 1) } }
+    : status
 }
 
 export function sortByUtilityOrder(statuses: readonly AgentStatus[]): AgentStatus[] {

@@ -505,6 +505,7 @@ describe('merging the winner', () => {
 })
 
 describe('a judge', () => {
+  const judge = { agentKind: 'opencode' }
   beforeEach(async () => {
     const says = JSON.stringify({ winner: 3, rationale: 'Simplest.', assessments: [] })
     installStandInAgent({ bin: scratch.path }, 'opencode', { models: { large: 'Large' }, says })
@@ -517,7 +518,7 @@ describe('a judge', () => {
   it("chooses a winner that can't be merged while it has changes that the judge hasn't seen", async () => {
     const { id, worktrees } = await finishedExperiment()
     truncateSync(join(worktrees[2]!.path, 'from-3.txt'), 21 * 1024 * 1024)
-    expect(await judgeExperiment(id)).toBe(true)
+    expect(await judgeExperiment(id, judge)).toBe(true)
     worktrees[2]!.write({ 'late.txt': 'unseen\n' })
     expect(await mergeExperimentWinner(id)).toBe(false)
     expect(worktrees[2]!.git('log', '--format=%s')).toBe('first\n')
@@ -532,7 +533,7 @@ describe('a judge', () => {
 
   it("doesn't need to decide again after the winner has merged the base branch", async () => {
     const { id, worktrees } = await finishedExperiment()
-    await judgeExperiment(id)
+    await judgeExperiment(id, judge)
     const winner = worktrees[2]!
     repository.write({ 'from-3.txt': 'ours\n', 'news.txt': '1\n2\n3\n' })
     repository.git('add', '--all')
@@ -565,13 +566,13 @@ describe('a judge', () => {
     await expect.poll(async () => (await thread()).status).toBe('needs_approval')
     await host.client.post(`/api/threads/${threadId}/interrupt`, {})
     await expect.poll(async () => (await thread()).wasCutShort).toBe(true)
-    expect(await judgeExperiment(id)).toBe(false)
+    expect(await judgeExperiment(id, judge)).toBe(false)
     expect(said('danger')).toContain('at least two candidates that have finished')
   })
 
   it('lets the user confirm a winner that has changed since it was judged', async () => {
     const { id, worktrees } = await finishedExperiment()
-    await judgeExperiment(id)
+    await judgeExperiment(id, judge)
     worktrees[2]!.write({ 'late.txt': 'seen\n' })
     expect(await mergeExperimentWinner(id)).toBe(false)
     vi.mocked(toast.warning).mock.lastCall![1]!.actionProps!.onPress!()
@@ -588,7 +589,7 @@ describe('a judge', () => {
       return judged
     }
     faults.judgeExperimentSnapshot = [cancel]
-    expect(await judgeExperiment(id)).toBe(false)
+    expect(await judgeExperiment(id, judge)).toBe(false)
     expect([said('danger'), getExperimentById(id)!.crown]).toEqual(['', undefined])
   })
 })

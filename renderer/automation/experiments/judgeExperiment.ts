@@ -1,4 +1,6 @@
+import { listUtilityTaskProviders } from '../../agents/utilityTask.ts'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
+import { modelOfUser } from '../../contracts/records/agents/agentsAllowedToRead.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import {
   type Experiment,
@@ -97,17 +99,23 @@ export function isJudgeEligibleAgent(agent: AgentStatus, disabledAgents: readonl
   )
 }
 
+/** Returns the agents that may read the candidates' work without being chosen by the user. */
+export const listAutomaticJudges = (
+  { candidates }: Experiment,
+  agents: readonly AgentStatus[],
+): readonly AgentStatus[] =>
+  listUtilityTaskProviders(agents, 'auto', () => undefined, { readers: candidates, requireOneShot: true })
+
 function chooseJudge(
   experiment: Experiment,
   project: Project,
   selection?: ExperimentJudgeSelection,
 ): Judge | undefined {
   const { disabledAgents } = useSharedSettingsStore.getState()
-  const eligible = projectAgents(project).filter((agent) => isJudgeEligibleAgent(agent, disabledAgents))
+  const agents = projectAgents(project)
   const agent = selection
-    ? eligible.find(({ kind }) => kind === selection.agentKind)
-    : (eligible.find(({ kind }) => experiment.candidates.some(({ agentKind }) => agentKind === kind)) ??
-      eligible[0])
+    ? agents.find((one) => one.kind === selection.agentKind && isJudgeEligibleAgent(one, disabledAgents))
+    : listAutomaticJudges(experiment, agents)[0]
   if (!agent) return undefined
   const threadIds = candidateIds(experiment)
   const reference = useAppStore
@@ -116,7 +124,7 @@ function chooseJudge(
   return {
     agent,
     agentKind: agent.kind,
-    model: (selection?.model ?? reference?.model) || undefined,
+    model: (selection?.model ?? reference?.model) || modelOfUser(agent)?.id,
     effort: (selection?.effort ?? reference?.effort) || undefined,
     fast: selection?.fast ?? reference?.fast,
     mode: selection?.mode ?? 'changes',

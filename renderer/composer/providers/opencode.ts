@@ -8,11 +8,7 @@ import { registerGlyph } from './shared/registerGlyph.ts'
 import { registerStandardComposer } from './shared/registerStandardComposer.ts'
 
 registerGlyph('opencode', 'M3 3h18v3H6v12h15v3H3z', 'M11.5 12a3.5 3.5 0 1 0 7 0 3.5 3.5 0 1 0-7 0z')
-registerUtilityTaskDefaults('opencode', {
-  label: 'OpenCode',
-  hint: 'Big Pickle',
-  model: 'opencode/big-pickle',
-})
+registerUtilityTaskDefaults('opencode', { label: 'OpenCode' })
 registerStandardComposer('opencode', (context) => [
   ...planModeControls(context),
   ...fullAccessControls(context, 'yolo').map((control) =>

@@ -1,6 +1,5 @@
 import { expect, it } from 'vitest'
 import { testAgent, testCapabilities } from '../../agents/testAgent.ts'
-import { conflictResolverTask } from '../../agents/utilityTaskDefaults.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import { DEFAULT_SHARED_SETTINGS, type SharedSettings } from '../../contracts/settings/sharedSettings.ts'
 import { testProject } from '../../state/app/testStore.ts'
@@ -68,7 +67,6 @@ it.each([
   ['the model that the user has set in OpenCode', ['ollama/qwen', 'opencode/big-pickle'], [], 'ollama/qwen'],
   ["another agent than OpenCode's free service", ['opencode/big-pickle'], [agent('pi')], 'large'],
 ])('lets %s resolve conflicts', (_name, models, others, expected) => {
-  conflictResolverTask.register('opencode', { model: 'opencode/big-pickle' })
   const statuses = [testAgent('opencode', testCapabilities(models)), ...others]
   const settings = getConflictResolverSettings('posix', DEFAULT_SHARED_SETTINGS)
   expect(planConflictResolverLaunch(settings, statuses, ['a.ts'])?.config.model).toBe(expected)

@@ -5,7 +5,12 @@ import type { Experiment } from '../../../contracts/records/automation/experimen
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
 import { resolveFastForModel } from '../../../agents/threadConfig/threadConfigFields.ts'
 import { candidateName, fullName } from '../candidateNames.ts'
-import { cancelExperimentJudge, judgeExperiment, type JudgeMode } from '../judgeExperiment.ts'
+import {
+  cancelExperimentJudge,
+  judgeExperiment,
+  type JudgeMode,
+  listAutomaticJudges,
+} from '../judgeExperiment.ts'
 import { type ExperimentJudgeRun, nameCandidates, withProgress, wonRun } from './judgeRun.ts'
 import type { RunOperation } from './useOperation.ts'
 
@@ -26,13 +31,17 @@ export function useExperimentJudge(
 
   function open(): void {
     const settings = useSharedSettingsStore.getState()
-    const remembered = {
+    const remembered: JudgeChoice = {
       agentKind: settings.experimentJudgeProvider,
       model: settings.experimentJudgeModel,
       effort: settings.experimentJudgeEffort,
       fast: settings.experimentJudgeFast,
+      mode: 'changes',
     }
-    setChoice(fitJudgeChoice({ ...remembered, mode: 'changes' }, judges))
+    const isAvailable = judges.some(({ kind }) => kind === remembered.agentKind)
+    const choice = fitJudgeChoice(remembered, isAvailable ? judges : listAutomaticJudges(experiment, agents))
+    // If no agent may get the candidates' work by itself, the user has to select the model.
+    setChoice(choice ?? { ...remembered, agentKind: judges[0]?.kind ?? '', model: '' })
   }
 
   function start(): void {

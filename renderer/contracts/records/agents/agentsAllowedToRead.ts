@@ -1,9 +1,9 @@
 import type { Thread } from '../threads/thread.ts'
 import type { AgentStatus } from './agentStatus.ts'
-import { OWN_MODEL } from './capabilities.ts'
+import { type CapabilityOption, OWN_MODEL } from './capabilities.ts'
 import { PRACTICE_AGENT_KIND } from './practiceAgentKind.ts'
 
-/** An agent that has read a text, with the model that it used. */
+/** An agent that has read a text, with the model that it used, if that is known. */
 export type Reader = { agentKind: string; model?: string | undefined }
 
 export const readerOf = ({ agentKind, config }: Pick<Thread, 'agentKind' | 'config'>): Reader => ({
@@ -12,10 +12,16 @@ export const readerOf = ({ agentKind, config }: Pick<Thread, 'agentKind' | 'conf
 })
 
 /**
- * Returns the agents that the setting `auto` may choose for a text that these readers have already seen. If
- * only models on the user's own machine have seen it, it must not reach a company. An agent that hasn't read
- * it must not send it to a free service, which the user may never have chosen. An agent that offers nothing
- * else, as OpenCode does without an account, may only read it if the user has no other agent.
+ * Returns the agents that may get a text for a small task, such as writing a title, without being chosen by the
+ * user. `all` are the agents that have already read it.
+ *
+ * An agent that offers models of several providers, as OpenCode does, uses a model that has read the text. If it
+ * hasn't read the text, or doesn't say with which model, it uses the one that the user has set there. That model
+ * comes first in the agent's list. The others may also get the text.
+ *
+ * A text that only models on the user's own machine have read stays with them. And an agent in which the user
+ * has set no model only gets what it has already read, unless it's the only agent: by itself, it uses a free
+ * service that the user may not know.
  */
 export function agentsAllowedToRead(
   statuses: readonly AgentStatus[],
@@ -25,82 +31,68 @@ export function agentsAllowedToRead(
   // Ignore the practice agent, which is built in for trying out the app. It sends nothing to a company, so
   // its reading doesn't mean that a company has the text.
   const readers = all.filter(({ agentKind }) => agentKind !== PRACTICE_AGENT_KIND)
+  const isPrivate = readers.length > 0 && readers.every((reader) => mayBeLocal(reader, statuses))
   const unused = [PRACTICE_AGENT_KIND, ...disabledAgents]
   const inUse = statuses.filter(
     ({ kind, installed, authState }) => installed && authState !== 'missing' && !unused.includes(kind),
   )
-  const allowed = statuses.flatMap((status) => {
-    const models = readers.flatMap(({ agentKind, model = '' }) => (agentKind === status.kind ? model : []))
-    if (models.length > 0) return withProvidersOf(models, status)
-    return withoutFreeService(status) ?? (inUse.every(({ kind }) => kind === status.kind) ? status : [])
+  return statuses.flatMap((status) => {
+    const { kind, capabilities } = status
+    const read = readers.filter(({ agentKind }) => agentKind === kind)
+    if (isPrivate && read.length === 0) return []
+    if (!hasSeveralProviders(status)) return status
+    const mayUseFree = read.length > 0 || inUse.every((other) => other.kind === kind)
+    const usual = modelOfUser(status) ?? (mayUseFree ? capabilities.models[0] : undefined)
+    if (!usual) return []
+    const known = read.flatMap(({ model }) =>
+      isNamedModel(model) ? capabilities.models.filter(({ id }) => id === model) : usual,
+    )
+    const others = isPrivate ? [] : [usual, ...capabilities.models.filter(({ id }) => !FREE_MODEL.test(id))]
+    const models = [...new Set([...known, ...others])]
+    return models.length > 0 ? { ...status, capabilities: { ...capabilities, models } } : []
   })
-  const known = allowed.filter(({ kind }) => readers.some(({ agentKind }) => agentKind === kind))
-  const isTheirsAlone = (status: AgentStatus) => status.hasLocalModel || !statuses.includes(status)
-  // This is also true if all readers have been removed: their models may have been local.
-  return readers.length > 0 && known.every(isTheirsAlone) ? known : allowed
 }
 
-/** Whether the agent has models of several providers, as OpenCode does. Its own choice may be any of them. */
+/** Whether the agent has models of several providers, as OpenCode does. It names them "provider/model". */
 export const hasSeveralProviders = ({ capabilities }: AgentStatus): boolean =>
   capabilities.models.some(({ id }) => providerOf(id))
 
-/** Removes the models of a free service. Returns undefined if the agent offers no others. */
-function withoutFreeService(status: AgentStatus): AgentStatus | undefined {
-  const { capabilities } = status
-  const models = capabilities.models.filter(({ id }) => !isOfFreeService(id, status))
-  if (models.length === capabilities.models.length) return status
-  return models.length > 0 ? { ...status, capabilities: { ...capabilities, models } } : undefined
-}
-
 /**
- * Whether the model runs on the agent's own service, and the user isn't known to have an account there. The
- * agent only offers models of other providers if the user has set them up.
+ * Returns the model that the user has set in an agent with several providers. It's the first in the agent's list,
+ * unless that is a free one: then none is set. Instead, returns a model of a provider that the user has set up
+ * there, preferably a local or a small one, because the user hasn't chosen to pay for another.
  */
-function isOfFreeService(model: string, { kind, providerMetadata }: AgentStatus): boolean {
-  const own = ownServiceOf(kind)
-  return providerOf(model) === own && !providerMetadata?.connectedProviders?.some(({ id }) => id === own)
+export function modelOfUser({ capabilities: { models } }: AgentStatus): CapabilityOption | undefined {
+  const [first] = models
+  if (!first || !FREE_MODEL.test(first.id)) return first
+  const others = models.filter(({ id }) => !OWN_SERVICE.test(id))
+  return (
+    others.find(({ id }) => !isOfCompany(id)) ?? others.find(({ id }) => SMALL_MODEL.test(id)) ?? others[0]
+  )
 }
 
-/** Returns the provider's name that an agent such as OpenCode gives to the models of its own service. */
-const ownServiceOf = (kind: string) => kind.replace(/^acp-generic:/, '').split(':')[0]
+/** The models that OpenCode and Kilo Code offer on their own service, some of them without an account. */
+const OWN_SERVICE = /^(opencode|kilo)\//
+const FREE_MODEL = /^(opencode|kilo)\/.*(big-pickle|free)$/
+const SMALL_MODEL = /\b(flash|haiku|mini)\b/
 
-/**
- * Restricts an agent's models to the providers that have already read the text. Some agents, such as
- * OpenCode, have models of many providers, named "provider/model", and any provider may be a server on the
- * user's own machine. Models that name no provider run on the agent's own service, which counts as a company.
- */
-function withProvidersOf(read: readonly string[], status: AgentStatus): AgentStatus {
-  const { kind, capabilities } = status
-  // This agent can't do short tasks such as writing a title, so another agent would get the text. If a
-  // model that has read it may run on the user's own machine, mark this agent as local. The text then stays
-  // with the agents that have read it, and can't reach a company.
-  if (!capabilities.supportsOneShot)
-    return read.some((model) => mayBeLocal(model, status)) ? { ...status, hasLocalModel: true } : status
-  const isUnknown = read.some((model) => isUnnamed(model) && mayBeLocal(model, status))
-  const providers = read.map(providerOf)
-  if (!isUnknown && providers.some((name) => !name || name === ownServiceOf(kind))) return status
-  const models = capabilities.models.filter(({ id }) => providerOf(id) && providers.includes(providerOf(id)))
-  // This lets the agent choose its model itself, so that it uses the same one again.
-  if (isUnknown) models.push(OWN_MODEL)
-  if (models.length === 0) return status
-  // Models that have read the text come first: the first one is used if none suits the task better.
-  models.sort((a, b) => Number(read.includes(b.id)) - Number(read.includes(a.id)))
-  return { ...status, capabilities: { ...capabilities, models } }
-}
-
-/** Whether a model that this agent has used may run on the user's own machine. */
-function mayBeLocal(model: string, { capabilities, requiredRegistryAgentId }: AgentStatus): boolean {
-  if (!isUnnamed(model)) return !isOfCompany(model)
+/** Whether the model that has read a text may run on the user's own machine. */
+function mayBeLocal({ agentKind, model }: Reader, statuses: readonly AgentStatus[]): boolean {
+  const status = statuses.find(({ kind }) => kind === agentKind)
+  // The model of a removed agent may have been local.
+  if (!status || status.hasLocalModel) return true
+  if (isNamedModel(model)) return !isOfCompany(model)
   // Claude and Codex are known before their adapter is installed: their profiles say whether a model is local.
-  if (requiredRegistryAgentId) return false
+  if (status.requiredRegistryAgentId) return false
   // The agent has chosen the model itself. Before it is set up, or if it never names its models, it could be
   // any.
-  const offered = capabilities.models.filter(({ id }) => !isUnnamed(id))
+  const offered = status.capabilities.models.filter(({ id }) => isNamedModel(id))
   return offered.length === 0 || !offered.every(({ id }) => isOfCompany(id))
 }
 
-/** Whether the thread doesn't say which model its agent has used. */
-const isUnnamed = (model: string): boolean => !model || model === OWN_MODEL.id
+/** Whether this is a model's name. In a terminal, agents don't say which model they use. */
+export const isNamedModel = (model: string | undefined): model is string =>
+  Boolean(model) && model !== OWN_MODEL.id
 
 const isOfCompany = (model: string): boolean => !providerOf(model) || COMPANIES.has(providerOf(model))
 

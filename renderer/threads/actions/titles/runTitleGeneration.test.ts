@@ -1,10 +1,12 @@
 import { expect, it } from 'vitest'
 import { testAgent, testCapabilities } from '../../../agents/testAgent.ts'
-import { titleTask } from '../../../agents/utilityTaskDefaults.ts'
-import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
-import type { Reader } from '../../../contracts/records/agents/agentsAllowedToRead.ts'
 import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettingsStore.ts'
-import { runTitleGeneration, type TitleRequest } from './runTitleGeneration.ts'
+import {
+  listTitleProviders,
+  resolveTitleModel,
+  runTitleGeneration,
+  type TitleRequest,
+} from './runTitleGeneration.ts'
 
 const oneShot = { supportsOneShot: true, efforts: ['low', 'high'] }
 const agents = [
@@ -79,20 +81,34 @@ it.each([
   await expect(runTitleGeneration(failing)).rejects.toThrow('codex:home: busy')
 })
 
+// OpenCode first lists the model that the user has set there. If that one is free, none is set. In a terminal,
+// OpenCode doesn't say which model it uses.
 it.each([
-  ['own/large', 'opencode own/large'],
-  ['own/large', 'opencode own/large', ['own/small', 'own/large']],
-  ['openai/large', 'opencode openai/mini'],
-  ['opencode/large', 'opencode opencode/big-pickle'],
-])('if the model %s has read the thread, asks %s for its title', async (model, expected, only?: string[]) => {
-  titleTask.register('opencode', { model: 'opencode/big-pickle' })
-  const all = 'own/small own/large openai/large openai/mini opencode/big-pickle opencode/large'.split(' ')
-  const models = only ?? all
-  const opencode = testAgent('opencode', testCapabilities(models, { supportsOneShot: true }))
-  const agentStatuses = [...agents, opencode]
-  const asked = request({ agentStatuses, readers: [{ agentKind: 'opencode', model }] })
-  expect((await runTitleGeneration(asked)).trim()).toBe(expected)
-})
+  ['opencode own/small', 'own/large own/small', 'own/small'],
+  ['opencode opencode/opus', 'opencode/free opencode/opus', 'opencode/opus, claude'],
+  ['opencode opencode/free', 'openai/gpt opencode/free', 'opencode/free, claude'],
+  ['opencode', 'openai/gpt openai/mini', 'openai/gpt, claude'],
+  ['opencode', 'own/large opencode/free', 'own/large'],
+  ['opencode', 'opencode/free openai/gpt openai/mini', 'openai/mini, claude'],
+  ['opencode', 'opencode/free openai/gpt own/large', 'own/large'],
+  ['opencode', 'opencode/free', 'opencode/free, claude'],
+  ['gemini chat', 'opencode/opus opencode/free', 'claude, opencode/opus'],
+  ['gemini chat', 'opencode/big-pickle opencode/opus', 'claude'],
+])(
+  'if "%s" has read a thread, and OpenCode offers "%s", asks "%s" for its title',
+  (reader, models, asked) => {
+    const [agentKind = '', model] = reader.split(' ')
+    const opencode = testAgent('opencode', testCapabilities(models.split(' '), oneShot))
+    const [claude, , gemini] = agents
+    const found = listTitleProviders([claude!, gemini!, opencode], 'auto', {
+      readers: [{ agentKind, model }],
+    })
+    const names = found.map((agent) =>
+      agent.kind === 'opencode' ? resolveTitleModel(agent, '', '').model : agent.kind,
+    )
+    expect(names.join(', ')).toBe(asked)
+  },
+)
 
 it("asks another agent if the thread's agent can't generate titles, unless it used a local model", async () => {
   const pi = testAgent('pi', testCapabilities(['openai/large', 'ollama/large'], {}))
@@ -102,55 +118,6 @@ it("asks another agent if the thread's agent can't generate titles, unless it us
   expect(await ask('openai/large')).toMatch(/^(claude|codex) /)
   expect(await ask('kimi-code/large', 'kimi')).toMatch(/^(claude|codex) /)
   await expect(ask('ollama/large')).rejects.toThrow('No agent available')
-})
-
-it.each([
-  ['', 'opencode default'],
-  ['default', 'opencode default'],
-  ['default', 'opencode opencode/big-pickle', ['opencode/large', 'opencode/big-pickle']],
-])(
-  'if OpenCode has read the thread with the unnamed model "%s", asks %s for its title',
-  async (model, expected, only?: string[]) => {
-    titleTask.register('opencode', { model: 'opencode/big-pickle' })
-    const models = only ?? ['opencode/big-pickle', 'ollama/large']
-    const agentStatuses = [
-      ...agents,
-      testAgent('opencode', testCapabilities(models, { supportsOneShot: true })),
-    ]
-    const asked = request({ agentStatuses, readers: [{ agentKind: 'opencode', model }] })
-    expect((await runTitleGeneration(asked)).trim()).toBe(expected)
-  },
-)
-
-it.each([
-  ['the model that the user has set there', 'ollama/large opencode/big-pickle', [], 'opencode ollama/large'],
-  ['an account', 'opencode/big-pickle openai/large', ['openai'], 'opencode openai/large'],
-  [
-    'an account for its own service',
-    'opencode/large opencode/big-pickle',
-    ['opencode'],
-    'opencode opencode/large',
-  ],
-  [
-    'nothing but a free service',
-    'opencode/big-pickle opencode/free',
-    [],
-    'No agent available to generate title',
-  ],
-])('an agent that has not read the thread, with %s', async (_what, models, accounts, expected) => {
-  titleTask.register('opencode', { model: 'opencode/big-pickle' })
-  const opencode = {
-    ...testAgent('opencode', testCapabilities(models.split(' '), { supportsOneShot: true })),
-    providerMetadata: { connectedProviders: accounts.map((id) => ({ id, label: id })) },
-  }
-  const other = testAgent('gemini', testCapabilities(['chat'], {}))
-  const ask = (agentStatuses: AgentStatus[], ...readers: Reader[]) =>
-    runTitleGeneration(request({ agentStatuses, readers })).catch((error: Error) => error.message)
-  expect((await ask([other, opencode], { agentKind: 'gemini', model: 'chat' })).trim()).toBe(expected)
-  // A user who has no other agent knows that service.
-  const isFree = expected.startsWith('No agent')
-  const signedOut = { ...other, authState: 'missing' as const }
-  expect((await ask([signedOut, opencode])).trim()).toBe(isFree ? 'opencode opencode/big-pickle' : expected)
 })
 
 it.each([

@@ -39,11 +39,8 @@ export type TitleRequest = {
 
 /** Asks one agent after another for a title, until one succeeds. */
 export async function runTitleGeneration(request: TitleRequest): Promise<string> {
-  const { projectLocation, agentStatuses, provider, prompt, readers = [], language, invoke } = request
-  const isReader = ({ kind }: AgentStatus) => readers.some(({ agentKind }) => agentKind === kind)
-  const candidates = listTitleProviders(agentStatuses, provider, request).toSorted(
-    (a, b) => Number(isReader(b)) - Number(isReader(a)),
-  )
+  const { projectLocation, agentStatuses, provider, prompt, language, invoke } = request
+  const candidates = listTitleProviders(agentStatuses, provider, request)
   if (candidates.length === 0) throw new Error('No agent available to generate title')
 
   const failures: string[] = []
