@@ -1,5 +1,10 @@
+import { refreshAgentStatusOn } from '../../../agents/statuses/detectAgents.ts'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
-import { readerOf } from '../../../contracts/records/agents/agentsAllowedToRead.ts'
+import {
+  hasSeveralProviders,
+  isNamedModel,
+  readerOf,
+} from '../../../contracts/records/agents/agentsAllowedToRead.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { useAppStore } from '../../../state/app/store.ts'
@@ -18,9 +23,19 @@ export function requestThreadTitle(
   const find = () => useAppStore.getState().threads.find(({ id }) => id === threadId)
   const thread = find()
   if (!thread) return
-  const title = generateThreadTitle(projectLocation, agentStatuses, titlePrompt, [readerOf(thread)])
-  const rename = title?.then((text) => {
-    if (text.trim() && find()?.title === titleToReplace) renameThreadCommand(threadId, text.trim())
-  })
-  ignoreFailure(rename) // The thread keeps its current title.
+  const reader = readerOf(thread)
+  async function rename(): Promise<void> {
+    const agent = agentStatuses.find(({ kind }) => kind === reader.agentKind)
+    const isUnsure = agent && hasSeveralProviders(agent) && !isNamedModel(reader.model)
+    // Read again which model the user has set. Before the user did that, the agent may have had only a free
+    // service, which must not get the prompt now.
+    const current = isUnsure && (await refresh(agent, projectLocation))
+    const statuses = current ? agentStatuses.map((each) => (each === agent ? current : each)) : agentStatuses
+    const title = await generateThreadTitle(projectLocation, statuses, titlePrompt, [reader])
+    if (title?.trim() && find()?.title === titleToReplace) renameThreadCommand(threadId, title.trim())
+  }
+  ignoreFailure(rename()) // The thread keeps its current title.
 }
+
+const refresh = (agent: AgentStatus, { remoteServerId }: ProjectLocation) =>
+  refreshAgentStatusOn(agent, remoteServerId).catch(() => undefined)
