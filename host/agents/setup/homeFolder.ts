@@ -44,7 +44,8 @@ function setConfig(path: string, config: Readonly<Record<string, unknown>>): voi
 const isTable = (value: unknown): value is object =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-function readConfig(path: string): Record<string, unknown> | undefined {
+/** Returns undefined if the file is missing or invalid. */
+export function readConfig(path: string): Record<string, unknown> | undefined {
   try {
     return parse(readForeignTextSync(path), { integersAsBigInt: 'asNeeded' })
   } catch {

@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
@@ -198,6 +198,10 @@ describe('profiles', () => {
     const local = { endpoint: 'http://127.0.0.1:11434/v1', model: 'coder:7b' }
     await create({ id: 'near', driver: 'claude', config: { configDir: join(folder, 'near'), local } })
     await create({ id: 'close', driver: 'codex', config: { local } })
+    const homeDir = join(folder, 'own')
+    await create({ id: 'own', driver: 'codex', config: { homeDir } })
+    await mkdir(homeDir, { recursive: true })
+    await writeFile(join(homeDir, 'config.toml'), 'model_provider = "ollama"')
     expect(
       await variablesOf('claude:near', [
         'ANTHROPIC_BASE_URL',
@@ -218,10 +222,10 @@ describe('profiles', () => {
     // WSL.
     const { windows } = await host.client.call<AgentStatuses>('refreshAgentStatuses', {
       wslDistros: [],
-      scope: { agentKinds: ['claude:near', 'codex:close'] },
+      scope: { agentKinds: ['claude:near', 'codex:close', 'codex:own'] },
     })
     const kinds = windows.filter(({ hasLocalModel }) => hasLocalModel).map(({ kind }) => kind)
-    expect(kinds).toEqual(['claude:near', 'codex:close'])
+    expect(kinds).toEqual(['claude:near', 'codex:close', 'codex:own'])
   })
 })
 
