@@ -99,6 +99,73 @@ it('reports a message that a stopped agent has dropped, and stops it again if it
   expect(onRead).not.toHaveBeenCalled()
 })
 
+/**
+ * An agent like Codex. It only records which messages its model has read, and reports its usage when a step is
+ * over. It is stopped before it reads the last message.
+ */
+const READS_SILENTLY = `
+  const [record, sessionId] = process.argv.slice(1)
+  const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))
+  const read = ([{ text }]) => {
+    const payload = { type: 'message', role: 'user', content: [{ type: 'input_text', text }] }
+    const line = { timestamp: new Date(), type: 'response_item', payload }
+    require('fs').appendFileSync(record, JSON.stringify(line) + '\\n')
+  }
+  const endStep = () =>
+    send({ method: 'session/update', params: { sessionId, update: { sessionUpdate: 'usage_update', used: 1, size: 2 } } })
+  let turn
+  let steered = 0
+  require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
+    const { id, method, params } = JSON.parse(line)
+    if (method === 'initialize')
+      send({ id, result: { protocolVersion: 1, _meta: { steering: { supported: true } } } })
+    else if (method === 'session/new') send({ id, result: { sessionId } })
+    else if (method === 'session/prompt') {
+      turn = id
+      read(params.prompt)
+    } else if (method === '_session/steering') {
+      send({ id, result: { outcome: 'injected' } })
+      steered += 1
+      if (steered === 1) setTimeout(endStep, 50)
+      if (steered === 2) read(params.prompt)
+    } else if (method === 'session/cancel') send({ id: turn, result: { stopReason: 'cancelled' } })
+  })`
+
+it('reports which messages a model has read, even if it is stopped before it answers them', async () => {
+  const home = testFolder()
+  const day = new Date().toISOString().slice(0, 10).replaceAll('-', '/')
+  const time = Date.now().toString(16).padStart(12, '0')
+  const id = `${time.slice(0, 8)}-${time.slice(8)}-7000-8000-000000000000`
+  const record = `sessions/${day}/rollout-${id}.jsonl`
+  home.write({ [record]: '' })
+  const definition: AgentDefinition = {
+    kind: 'x',
+    label: 'X',
+    command: process.execPath,
+    args: ['-e', READS_SILENTLY, join(home.path, record), id],
+    home: { path: home.path },
+    recordsMessages: true,
+  }
+  const session = await startAgentSession({
+    definition,
+    cwd: ownPlace(home.path),
+    mcpServers: [],
+    appVersion: '0',
+    listener: { onUpdate() {}, onOptionsChanged() {} } as never,
+  })
+  const read: string[] = []
+  const steer = (text: string) => session.steer([{ type: 'text', text }], () => read.push(text))
+  const turn = session.prompt([{ type: 'text', text: 'Go on' }])
+  await steer('After this step')
+  await vi.waitFor(() => expect(read).toEqual(['After this step']))
+  await steer('At once')
+  await steer('Go on')
+  await session.cancel()
+  expect(await turn).toBe('cancelled')
+  expect(read).toEqual(['After this step', 'At once'])
+  await session.close()
+})
+
 /** An agent that claims to resume a conversation, but has lost it. */
 const TAKES_UP_NOTHING = `
   const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))

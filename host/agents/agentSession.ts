@@ -45,6 +45,7 @@ import {
 } from './sessionOptions.ts'
 import { withSortedOptions } from './withSortedOptions.ts'
 import { countOpenCodeTurns, type CountedTurn, startFolderServices, tellOpenCode } from './openCodePort.ts'
+import { hasCodexRead } from './own/codexRecord.ts'
 import { readFailureOfPi } from './own/piRecord.ts'
 import { trackPrinted } from './printedPieces.ts'
 import { replaceCodexServers, type ReplacedServers } from './setup/codexServers.ts'
@@ -591,11 +592,12 @@ async function usableMcpServers(
 function describeSession(
   { agent, about, exited, explain, stop, program }: JoinedProgram,
   { id, isResumed, hasInstructions }: Opened,
-  { countsByModel, dropsUnknownCommands, recordsFailures }: AgentDefinition,
+  definition: AgentDefinition,
   state: SessionState,
   background: BackgroundCommands,
   reopen: () => Promise<void>,
 ): AgentSession {
+  const { countsByModel, dropsUnknownCommands, recordsFailures, recordsMessages } = definition
   let wanted: ThreadConfig | undefined
   /** Messages that were sent during the turn, and that the agent hasn't accepted or refused yet. */
   const unanswered = new Set<Promise<void>>()
@@ -733,7 +735,7 @@ function describeSession(
           const limit = new Promise((resolve) => setTimeout(resolve, STEER_LIMIT_MS).unref())
           await Promise.race([Promise.all(unanswered), limit])
         }
-        steered.end(wasCutOff)
+        await steered.end(wasCutOff)
         program.noteTurnEnd()
       }
     },
@@ -741,7 +743,9 @@ function describeSession(
     async steer(prompt, onRead) {
       const { steering } = (about._meta ?? {}) as { steering?: { supported?: boolean } }
       if (!steering?.supported) return false
-      const handed = state.steered.hand(onRead)
+      const sentAt = Date.now()
+      const wasRead = recordsMessages && (() => hasCodexRead(definition, id, prompt, sentAt))
+      const handed = state.steered.hand(onRead, wasRead)
       const isTaken = agent
         .request<{ outcome?: string }>('_session/steering', {
           sessionId: id,

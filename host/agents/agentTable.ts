@@ -87,6 +87,8 @@ export type AgentDefinition = {
   recordsLimits?: true
   /** The tokens that sub-agents use are only in the records of their sessions, as with Codex. */
   recordsSubAgents?: true
+  /** The agent records which messages its model has read, but doesn't report it, as with Codex. */
+  recordsMessages?: true
   /**
    * The agent can work towards a goal over many turns, and stores the
    * goal beside its sessions, as Codex does.
@@ -235,6 +237,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     prefersOwnServers: true,
     recordsLimits: true,
     recordsSubAgents: true,
+    recordsMessages: true,
     keepsGoals: true,
     withoutTools: { usesAppServer: true },
   },

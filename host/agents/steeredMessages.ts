@@ -10,7 +10,11 @@ export type SteeredMessages = {
    * began the turn, without having read it. That happens when it was still busy with work of its own.
    */
   begin(onDropped?: () => void): void
-  hand(onRead?: () => void): Handed
+  /**
+   * Call when a message is sent during the turn. If the turn is cut off, `wasRead` finds out whether the model
+   * has read the message without the agent reporting that.
+   */
+  hand(onRead?: () => void, wasRead?: () => Promise<boolean>): Handed
   /**
    * Call when the agent has accepted or refused a message that was sent during the turn. Until then, no
    * update counts as a sign that the model has read the message.
@@ -24,14 +28,14 @@ export type SteeredMessages = {
    * message. `stopAgain` is called if the agent begins with a message all the same.
    */
   stop(stopAgain: () => void): void
-  end(wasCutOff: boolean): void
+  end(wasCutOff: boolean): Promise<void>
 }
 
 type Handed = {
   onRead?: (() => void) | undefined
+  wasRead?: (() => Promise<boolean>) | undefined
   onDropped?: (() => void) | undefined
   isTaken: boolean
-  isStepOver: boolean
 }
 
 export function trackSteeredMessages(): SteeredMessages {
@@ -55,10 +59,10 @@ export function trackSteeredMessages(): SteeredMessages {
     begin(onDropped) {
       stopAgain = undefined
       unread.clear()
-      unnamed = [{ onDropped, isTaken: true, isStepOver: false }]
+      unnamed = [{ onDropped, isTaken: true }]
     },
-    hand(onRead) {
-      const handed = { onRead, isTaken: false, isStepOver: false }
+    hand(onRead, wasRead) {
+      const handed = { onRead, wasRead, isTaken: false }
       unread.add(handed)
       unnamed.push(handed)
       return handed
@@ -69,17 +73,10 @@ export function trackSteeredMessages(): SteeredMessages {
       unread.delete(handed)
       unnamed = unnamed.filter((other) => other !== handed)
     },
-    note(update) {
-      if (tellsFates || stopAgain) return
-      const { sessionUpdate: kind } = update
-      const isOutput =
-        kind === 'agent_message_chunk' || kind === 'agent_thought_chunk' || kind === 'tool_call'
-      const endsStep =
-        kind === 'usage_update' ||
-        (kind === 'tool_call_update' && (update.status === 'completed' || update.status === 'failed'))
-      if (endsStep) for (const handed of unread) handed.isStepOver = true
-      if (!isOutput) return
-      for (const handed of unread) if (handed.isTaken && handed.isStepOver) read(handed)
+    note({ sessionUpdate }) {
+      // Codex reports its usage after each step. Its model then reads the messages that Codex has accepted.
+      if (sessionUpdate !== 'usage_update' || tellsFates || stopAgain) return
+      for (const handed of unread) if (handed.isTaken) read(handed)
     },
     noteFate(messageId, fate) {
       tellsFates = true
@@ -95,11 +92,11 @@ export function trackSteeredMessages(): SteeredMessages {
       }
     },
     stop: (again) => void (stopAgain = again),
-    end(wasCutOff) {
+    async end(wasCutOff) {
       const left = [...unread].filter(({ isTaken }) => isTaken)
       unread.clear()
       unnamed = []
-      if (!wasCutOff) for (const { onRead } of left) onRead?.()
+      for (const { onRead, wasRead } of left) if (!wasCutOff || (await wasRead?.())) onRead?.()
     },
   }
 }

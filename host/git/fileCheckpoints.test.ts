@@ -432,7 +432,7 @@ it('reverts only what the agent did after it read a steering message', async () 
   const { project } = await client.post<{ project: Project }>('/api/projects/command', command)
   const write = (file: string) => `echo by the agent > ${file}`
   const until = (sign: string) => `until [ -e .git/${sign} ]; do sleep 0.1; done`
-  const steps = [{ run: write('code') }, { listen: 10 }, { run: until('steered') }]
+  const steps = [{ run: write('code') }, { listen: 10 }, { run: until('steered') }, { listen: 10 }]
   const thread = await driveThread(client, script(...steps, { run: `${until('kept')}; ${write('more')}` }), {
     projectId: project.id,
     config: { ...config, approvalPolicy: 'bypass' },

@@ -1,5 +1,6 @@
 import { open, readdir, realpath, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { ContentBlock } from '@agentclientprotocol/sdk/unstable'
 import type { AgentDefinition } from '../agentTable.ts'
 import { codexHome } from '../setup/codexHome.ts'
 
@@ -19,6 +20,21 @@ export async function readEndOfCodexRecord(
 ): Promise<string[]> {
   const file = await findRecord(codexHome(definition), sessionId)
   return file ? readLastLines(file) : []
+}
+
+/** Whether Codex's model has read a message that was sent at this time. */
+export async function hasCodexRead(
+  definition: Pick<AgentDefinition, 'home' | 'env'>,
+  sessionId: string,
+  [first]: readonly ContentBlock[],
+  sentAt: number,
+): Promise<boolean> {
+  if (first?.type !== 'text') return false
+  const lines = await readEndOfCodexRecord(definition, sessionId).catch(() => [])
+  const message = `"role":"user","content":[{"type":"input_text","text":${JSON.stringify(first.text)}`
+  // Every line begins with its time, so the lines are in alphabetical order.
+  const sent = `{"timestamp":"${new Date(sentAt).toISOString()}`
+  return lines.some((line) => line >= sent && line.includes(message))
 }
 
 type Begun = { cwd: string; since: number; taken: ReadonlySet<string>; writtenSince?: number }

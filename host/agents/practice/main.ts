@@ -161,7 +161,7 @@ async function answerPrompt(
     if (script) return await play(turn, script, told)
     session.usedTokens = Math.min(CONTEXT_SIZE, session.usedTokens + TOKENS_PER_TURN)
     await answer(turn, prompt)
-    await turn.update({ sessionUpdate: 'usage_update', used: session.usedTokens, size: CONTEXT_SIZE })
+    await turn.reportUsage()
     return { stopReason: 'end_turn', usage: USAGE_PER_TURN }
   } catch (error) {
     if (error instanceof TurnCancelled) return { stopReason: 'cancelled' }

@@ -117,6 +117,7 @@ async function playStep(
   if ('listen' in step) {
     const heard: string[] = (turn.session.heard = [])
     await turn.show({ title: 'Listen', kind: 'other' }, {}, step.listen)
+    await turn.reportUsage()
     return turn.say(heard.join())
   }
   if ('updates' in step) {

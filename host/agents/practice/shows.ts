@@ -130,6 +130,7 @@ export async function workSlowly(turn: Turn, rest: string): Promise<void> {
       0,
       (seconds * 1000) / count,
     )
+    await turn.reportUsage()
     while (heard.length > 0)
       await turn.say(`I heard you: “${heard.shift()}”. I'll go on with that in mind.\n\n`)
   }

@@ -10,6 +10,7 @@ import {
   type ToolCallContent,
   type ToolKind,
 } from '@agentclientprotocol/sdk/unstable'
+import { CONTEXT_SIZE } from './settings.ts'
 
 /** The user stopped the turn. */
 export class TurnCancelled extends Error {
@@ -85,6 +86,11 @@ export class Turn {
     const { client, sessionId, session } = this.#options
     session.hasSpoken = true
     await client.notify(methods.client.session.update, { sessionId, update })
+  }
+
+  /** Reports the size of the conversation, as Codex does after each step. */
+  reportUsage(): Promise<void> {
+    return this.update({ sessionUpdate: 'usage_update', used: this.session.usedTokens, size: CONTEXT_SIZE })
   }
 
   async pause(milliseconds: number): Promise<void> {
