@@ -68,6 +68,8 @@ const BEGINS_ALL_THE_SAME = `
     else if (method === 'session/prompt') {
       turn = id
       tell('first', 'queued')
+      send({ method: 'session/update', params: { sessionId: 's', update: {
+        sessionUpdate: 'agent_message_chunk', content: { type: 'text', text: 'The build is done.' } } } })
     } else if (method === '_session/steering') {
       tell('second', 'queued')
       send({ id, result: { outcome: 'injected' } })
@@ -90,11 +92,13 @@ it('reports a message that a stopped agent has dropped, and stops it again if it
   })
   const onDropped = vi.fn<() => void>()
   const onRead = vi.fn<() => void>()
-  const turn = session.prompt([{ type: 'text', text: 'Go' }], onDropped)
+  const onAnswerBegun = vi.fn<() => void>()
+  const turn = session.prompt([{ type: 'text', text: 'Go' }], { onAnswerBegun, onDropped })
   await session.steer([{ type: 'text', text: 'And this' }], onRead)
   await session.cancel()
   expect(await turn).toBe('cancelled')
   await session.exited
+  expect(onAnswerBegun).not.toHaveBeenCalled()
   expect(onDropped).toHaveBeenCalledOnce()
   expect(onRead).not.toHaveBeenCalled()
 })

@@ -50,7 +50,7 @@ import { readFailureOfPi } from './own/piRecord.ts'
 import { trackPrinted } from './printedPieces.ts'
 import { replaceCodexServers, type ReplacedServers } from './setup/codexServers.ts'
 import { answerSubAgents } from './subAgentQuestions.ts'
-import { trackSteeredMessages, type SteeredMessages } from './steeredMessages.ts'
+import { type PromptReports, trackSteeredMessages, type SteeredMessages } from './steeredMessages.ts'
 import { countCodexSubAgents } from './usage/codexSubAgents.ts'
 import {
   createTurnMeter,
@@ -138,8 +138,7 @@ export type AgentSession = {
   act: BackgroundCommands['act']
   /** Applies the config, as far as the session supports it. Returns false if nothing had to change. */
   configure(config: ThreadConfig): Promise<boolean>
-  /** `onDropped` is called if a stopped agent reports that it hasn't read the prompt. Only Claude does. */
-  prompt(prompt: ContentBlock[], onDropped?: () => void): Promise<StopReason>
+  prompt(prompt: ContentBlock[], reports?: PromptReports): Promise<StopReason>
   /** Returns the tokens used since the last call, and what the whole session has cost so far. */
   takeSpent(): Spent
   /**
@@ -673,7 +672,7 @@ function describeSession(
       wanted = config
       return revived(() => configure(config))
     },
-    async prompt(prompt, onDropped) {
+    async prompt(prompt, reports) {
       const { steered } = state
       if (dropsUnknownCommands && isUnknownCommand(prompt, state.commands)) {
         const stopsBefore = stops
@@ -701,7 +700,7 @@ function describeSession(
       Object.assign(state, { hasFailed: false, failure: '' })
       try {
         const { stopReason, usage, _meta } = await revived(() => {
-          steered.begin(onDropped)
+          steered.begin(reports)
           return agent.request(methods.agent.session.prompt, {
             sessionId: id,
             prompt: wellFormedPrompt(message),

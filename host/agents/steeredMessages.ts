@@ -1,15 +1,13 @@
 import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable'
 
 /**
- * Tracks the messages that the user sends while a turn is running. The model reads them between two of its
- * steps. If the agent is stopped before that, it drops them, even those that it had accepted.
+ * Tracks which of the user's messages the agent's model has read: the one that began the turn, and those that
+ * were sent while it was running. The model reads these between two of its steps. If the agent is stopped
+ * before that, it drops them, even those that it had accepted.
  */
 export type SteeredMessages = {
-  /**
-   * Call when a turn begins. `onDropped` is called if the agent reports that it has dropped the message that
-   * began the turn, without having read it. That happens when it was still busy with work of its own.
-   */
-  begin(onDropped?: () => void): void
+  /** Call when a message begins a turn. */
+  begin(reports?: PromptReports): void
   /**
    * Call when a message is sent during the turn. If the turn is cut off, `wasRead` finds out whether the model
    * has read the message without the agent reporting that.
@@ -31,15 +29,31 @@ export type SteeredMessages = {
   end(wasCutOff: boolean): Promise<void>
 }
 
+/** What becomes of a message that begins a turn. */
+export type PromptReports = {
+  /** Called when the model begins to answer the message. */
+  onAnswerBegun?(): void
+  /**
+   * Called if the agent has dropped the message, because it was stopped while it was still busy with work of
+   * its own. Only Claude reports that.
+   */
+  onDropped?(): void
+}
+
 type Handed = {
   onRead?: (() => void) | undefined
   wasRead?: (() => Promise<boolean>) | undefined
+  onAnswerBegun?: (() => void) | undefined
   onDropped?: (() => void) | undefined
   isTaken: boolean
 }
 
+const OUTPUT: readonly string[] = ['agent_message_chunk', 'agent_thought_chunk', 'tool_call']
+
 export function trackSteeredMessages(): SteeredMessages {
   const unread = new Set<Handed>()
+  /** The message that began the turn, until the model begins to answer it. */
+  let unanswered: Handed | undefined
   /**
    * Messages whose id isn't known yet, the oldest first. Agents choose the ids, and report them in the order
    * in which they got the messages, so each reported id belongs to the first message here.
@@ -56,10 +70,12 @@ export function trackSteeredMessages(): SteeredMessages {
   }
 
   return {
-    begin(onDropped) {
+    begin(reports) {
       stopAgain = undefined
+      unanswered = { ...reports, isTaken: true }
       unread.clear()
-      unnamed = [{ onDropped, isTaken: true }]
+      unread.add(unanswered)
+      unnamed = [unanswered]
     },
     hand(onRead, wasRead) {
       const handed = { onRead, wasRead, isTaken: false }
@@ -74,8 +90,15 @@ export function trackSteeredMessages(): SteeredMessages {
       unnamed = unnamed.filter((other) => other !== handed)
     },
     note({ sessionUpdate }) {
+      if (stopAgain) return
+      // Until its model has read the message, Claude only does work of its own.
+      const isBusy = tellsFates && unanswered && unread.has(unanswered)
+      if (!isBusy && OUTPUT.includes(sessionUpdate)) {
+        unanswered?.onAnswerBegun?.()
+        unanswered = undefined
+      }
       // Codex reports its usage after each step. Its model then reads the messages that Codex has accepted.
-      if (sessionUpdate !== 'usage_update' || tellsFates || stopAgain) return
+      if (sessionUpdate !== 'usage_update' || tellsFates) return
       for (const handed of unread) if (handed.isTaken) read(handed)
     },
     noteFate(messageId, fate) {
@@ -95,6 +118,7 @@ export function trackSteeredMessages(): SteeredMessages {
     async end(wasCutOff) {
       const left = [...unread].filter(({ isTaken }) => isTaken)
       unread.clear()
+      unanswered = undefined
       unnamed = []
       for (const { onRead, wasRead } of left) if (!wasCutOff || (await wasRead?.())) onRead?.()
     },

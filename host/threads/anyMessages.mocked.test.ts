@@ -5,6 +5,7 @@ import { HOME_PROJECT_ID } from '../../renderer/contracts/records/projects/proje
 import { isTurnActiveStatus } from '../../renderer/contracts/records/threads/thread.ts'
 import type { ThreadAgents } from '../agents/agentRegistry.ts'
 import type { AgentSession } from '../agents/agentSession.ts'
+import type { PromptReports } from '../agents/steeredMessages.ts'
 import { createUsageLog } from '../agents/usage/usageLog.ts'
 import { createEventHub } from '../events/eventHub.ts'
 import { createHistories } from '../history/histories.ts'
@@ -251,7 +252,7 @@ async function walk(
     /** The steering message that the agent got before its model had begun to answer. */
     let early: ContentBlock[] | undefined
     /** A message that the agent reads after some work of its own, and drops if it is stopped before. */
-    let unread: { blocks: ContentBlock[]; onDropped?: (() => void) | undefined } | undefined
+    let unread: { blocks: ContentBlock[]; reports: PromptReports | undefined } | undefined
     return {
       ...SILENT_AGENT,
       isResumed: resume !== undefined,
@@ -260,10 +261,10 @@ async function walk(
         await new Promise((resolve) => setTimeout(resolve, random() < 0.5 ? 0 : 15)),
         false
       ),
-      prompt(blocks, onDropped) {
+      prompt(blocks, reports) {
         hasAnswered = false
         early = undefined
-        unread = own.isGone ? undefined : { blocks, onDropped }
+        unread = own.isGone ? undefined : { blocks, reports }
         const read = () => {
           if (unread) hear(unread.blocks)
           unread = undefined
@@ -283,7 +284,8 @@ async function walk(
           setTimeout(
             () => {
               if (own.answer !== answer) return
-              hasAnswered = true
+              hasAnswered = !unread
+              if (hasAnswered) reports?.onAnswerBegun?.()
               listener.onUpdate(words('Well, '))
             },
             isSlow ? 1000 : 1,
@@ -314,7 +316,7 @@ async function walk(
         // Claude carries out such a message although it is stopped.
         if (early && own.offered) hear(early)
         own.offered = undefined
-        unread?.onDropped?.()
+        unread?.reports?.onDropped?.()
         unread = undefined
         const meant = own.answer
         setTimeout(() => own.answer === meant && meant?.('cancelled'), 80)
@@ -505,7 +507,8 @@ async function startSilentAgent() {
   const { threads, followUps } = begin()
   world.start = async ({ listener }) => ({
     ...SILENT_AGENT,
-    prompt() {
+    prompt(_blocks, reports) {
+      reports?.onAnswerBegun?.()
       listener.onUpdate(words('Well, '))
       return never
     },

@@ -64,7 +64,11 @@ export class MessageTurn extends Turn {
   async converse(message: ContentBlock[]): Promise<StopReason> {
     const { agent, definition, delegation, isEnding, onPrompt, onAnswered, onDropped } = this.#parts
     onPrompt(message)
-    let reason = await agent.prompt(arrangeCommand(message, definition), () => onDropped(this.#input))
+    const onAnswerBegun = () => this.#noteAnswer()
+    let reason = await agent.prompt(arrangeCommand(message, definition), {
+      onAnswerBegun,
+      onDropped: () => onDropped(this.#input),
+    })
     while (reason === 'end_turn' && delegation?.hasUndeliveredResults) {
       const { results, said } = await this.#awaitNews(delegation)
       // The agent has ended, and can't take the results of its delegated tasks any more. The caller finds out
@@ -75,7 +79,7 @@ export class MessageTurn extends Turn {
       onPrompt([...results, ...said.flatMap(({ blocks }) => blocks)])
       const answered = agent.prompt(
         [...results, ...said.flatMap(({ blocks }) => arrangeCommand(blocks, definition))],
-        () => said.forEach(({ input }) => onDropped(input)),
+        { onAnswerBegun, onDropped: () => said.forEach(({ input }) => onDropped(input)) },
       )
       for (const { input } of said) this.#noteRead(input)
       reason = await answered
@@ -106,8 +110,8 @@ export class MessageTurn extends Turn {
     }
   }
 
-  /** Call when the model has begun to answer. From then on, the agent can take a steering message. */
-  noteAnswer(): void {
+  /** Once the model has begun to answer, the agent can take a steering message. */
+  #noteAnswer(): void {
     if (this.#phase.at !== 'awaiting answer') return
     this.#phase = { at: 'working' }
     this.#parts.onSteerable()

@@ -2,6 +2,7 @@ import { DEFAULT_SHARED_SETTINGS } from '../../renderer/contracts/settings/share
 import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { AgentSession, SessionListener, SessionStart } from '../agents/agentSession.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
+import type { PromptReports } from '../agents/steeredMessages.ts'
 import type { WaitingInput } from './followUps.ts'
 import type { LaunchInput } from './launchInput.ts'
 import type { RuntimeChange } from './threadFeed.ts'
@@ -23,6 +24,7 @@ export function testSession(
   const spent: { durationMs?: number }[] = []
   let exit = () => {}
   let listener: SessionListener | undefined
+  let reports: PromptReports | undefined
   const played = {
     id: 'session',
     about: { protocolVersion: 1 },
@@ -38,6 +40,8 @@ export function testSession(
     takeSpent: () => ({}),
     ...agent,
   } as AgentSession
+  const { prompt } = played
+  played.prompt = (blocks, given) => prompt(blocks, (reports = given))
   /** Passes waiting messages to the agent once it is free, like a live thread. */
   const waiting: LaunchInput[] = []
   function offerSteering(): void {
@@ -92,11 +96,14 @@ export function testSession(
       wake()
     },
     report: (update: object) => listener!.onUpdate(update as never, undefined),
-    say: (text: string) =>
+    /** The agent says something in answer to its latest prompt. */
+    say(text: string) {
+      reports?.onAnswerBegun?.()
       listener!.onUpdate({
         sessionUpdate: 'agent_message_chunk',
         content: { type: 'text', text },
-      } as never),
+      } as never)
+    },
     /** Reports a cost, as agents do at the end of their work. */
     tellCost: () =>
       listener!.onUpdate({

@@ -352,7 +352,7 @@ it('once the agent waits for its helpers, sends it a steering message that was w
   send('Work')
   await vi.waitFor(() => expect(JSON.stringify(prompt.mock.calls[1])).toContain('Faster'))
   // The agent was still busy with something else, and is stopped before it has read the message.
-  prompt.mock.calls[1]![1]!()
+  prompt.mock.calls[1]![1]!.onDropped!()
   expect(onDropped).toHaveBeenCalledWith(input)
 })
 

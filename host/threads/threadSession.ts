@@ -645,7 +645,6 @@ export class ThreadSession {
     }
     const events = this.#mapper.map(update, subSessionId)
     this.#report(events)
-    if (!subSessionId && events.some(isWork)) this.#messageTurn?.noteAnswer()
     const move = subSessionId ? undefined : readClaudeMove(update._meta)
     if (move) this.#options.onMoved(move)
     if (update.sessionUpdate === 'usage_update' || events.some(isWork)) void this.#goal?.refresh()
