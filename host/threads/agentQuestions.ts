@@ -41,7 +41,7 @@ export class AgentQuestions {
   }
 
   /** Settles when the answers to all open questions have reached the agent. Undefined if none is open. */
-  get answered(): Promise<unknown> | undefined {
+  get whenAnswered(): Promise<unknown> | undefined {
     return this.#open.size > 0 ? Promise.all(this.#open) : undefined
   }
 

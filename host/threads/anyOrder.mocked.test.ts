@@ -181,15 +181,15 @@ async function walk(seed: number): Promise<string | undefined> {
       if (waiting || !session.isWorking || isStopped || isGone) return false
       const prompt = write()
       waiting = { id: prompt, stagedAt: 0, prompt, config }
-      void session.steer(waiting)
+      void session.steer()
     },
     // The host does this when the user sends another message for the turn.
     'steer again'() {
       if (!waiting || !session.isWorking) return false
-      void session.steer(waiting)
+      void session.steer()
     },
     'take back'() {
-      if (!waiting || !session.takeBack(waiting.id)) return false
+      if (!waiting || session.isWithAgent(waiting.id)) return false
       takenBack.push(waiting.prompt)
       waiting = undefined
     },

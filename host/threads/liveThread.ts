@@ -218,17 +218,12 @@ export class LiveThread {
       return this.wake()
     }
     followUps.steer(this.#id, toWaitingInput(input))
-    await this.#offerSteering()
+    await this.session?.steer()
   }
 
   async steerQueued(id: string): Promise<void> {
     this.#parts.followUps.promote(this.#id, id)
-    await this.#offerSteering()
-  }
-
-  async #offerSteering(): Promise<void> {
-    const input = this.#parts.followUps.steering(this.#id)
-    if (input) await this.session?.steer(input)
+    await this.session?.steer()
   }
 
   #steerNext(): void {
@@ -245,7 +240,7 @@ export class LiveThread {
     const session = this.#agent.at === 'none' ? undefined : this.#agent.session
     // The agent may already have read the message that the user wants to withdraw (`meant`). The pending
     // message is then another one, perhaps by another user, and must stay.
-    if (isOther || (id && session?.takeBack(id) === false)) {
+    if (isOther || (id && session?.isWithAgent(id))) {
       const message = 'The agent already has this message. Stop the agent to take it back.'
       throw new HostError(409, 'steer_handed_over', message)
     }
@@ -419,7 +414,7 @@ export class LiveThread {
         : undefined,
       devices: starter.lendsDevices() ? new AgentDevices(host.devices, threadId) : undefined,
       onFree: () => isCurrent() && this.wake(),
-      onSteerable: () => isCurrent() && ignoreFailure(this.#offerSteering()),
+      steering: () => (isCurrent() ? followUps.steering(threadId) : undefined),
       onSteered: (input) => this.#noteRead(session, input),
       onDropped: (input) => isCurrent() && messages.markDropped(threadId, input),
       async keepFiles({ userMessageItemId: itemId }) {

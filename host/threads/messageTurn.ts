@@ -22,8 +22,8 @@ type Parts = {
   onPrompt(prompt: readonly ContentBlock[]): void
   /** Called when the agent has answered a prompt, and gets another one in the same turn. */
   onAnswered(): void
-  /** Called when the agent can take a steering message. If one is waiting, the answer is `steer`. */
-  onSteerable(): void
+  /** Returns the steering message, if one is waiting. */
+  steering(): WaitingInput | undefined
   /** Called when the agent has read the steering message. */
   onSteered(input: WaitingInput): void
   /** Called when the agent was stopped before it had read a message that it got with a prompt. */
@@ -31,8 +31,8 @@ type Parts = {
 }
 
 type Phase =
-  /** The agent has a prompt, but its model hasn't begun to answer. */
-  | { at: 'awaiting answer' }
+  /** The model hasn't begun to answer. The agent may not even have the prompt yet. */
+  | { at: 'before answer' }
   | { at: 'working' }
   /** The agent only waits for tasks that it has delegated. `tell` ends that wait with a message. */
   | { at: 'awaiting helpers'; tell(message: Interjection): void }
@@ -47,9 +47,9 @@ type Interjection = { input: WaitingInput; blocks: ContentBlock[] }
 export class MessageTurn extends Turn {
   readonly #parts: Parts
   readonly #input: LaunchInput
-  #phase: Phase = { at: 'awaiting answer' }
-  /** The steering message that is on its way to the agent, or that the agent has, but hasn't read. */
-  #handed: { id: string; isWithAgent: boolean } | undefined
+  #phase: Phase = { at: 'before answer' }
+  /** The id of the steering message that the agent has, but may not have read yet. */
+  #idWithAgent: string | undefined
 
   constructor(parts: Parts, input: LaunchInput) {
     super(input.userMessageItemId)
@@ -102,46 +102,41 @@ export class MessageTurn extends Turn {
         },
       }
     })
-    this.#parts.onSteerable()
+    ignoreFailure(this.steer())
     try {
       return { results: await delegation.takeLateResults(spoken), said }
     } finally {
-      this.#phase = { at: 'awaiting answer' }
+      this.#phase = { at: 'before answer' }
     }
   }
 
   /** Once the model has begun to answer, the agent can take a steering message. */
   #noteAnswer(): void {
-    if (this.#phase.at !== 'awaiting answer') return
+    if (this.#phase.at !== 'before answer') return
     this.#phase = { at: 'working' }
-    this.#parts.onSteerable()
+    ignoreFailure(this.steer())
   }
 
-  /** Gives the agent the steering message. If the agent can't take it yet, `onSteerable` is called once it can. */
-  async steer(input: WaitingInput): Promise<void> {
-    // The agent must not get the same message twice.
-    if (this.#handed?.id === input.id) return
-    const handed = { id: input.id, isWithAgent: false }
-    this.#handed = handed
-    const { definition, questions, writer, onSteerable } = this.#parts
-    try {
-      const blocks = writer.write(input, await writer.findFiles(input))
-      const isTakenBack = this.#handed !== handed
-      if (isTakenBack || this.wasStopped || this.isOver) return
-      // The model can't read the message before its first step is over anyway. And if Claude is stopped before
-      // its first words, it still carries out the messages that it has accepted, and its adapter hides that.
-      if (this.#phase.at === 'awaiting answer') return
-      const isDeaf = definition.isDeafWhileAsking && this.#phase.at !== 'awaiting helpers'
-      const answers = isDeaf ? questions.answered : undefined
-      if (answers) return ignoreFailure(answers.then(onSteerable))
-      // The agent may read the message before it has answered the offer.
-      handed.isWithAgent = true
-      handed.isWithAgent = await this.#offer(input, blocks).catch(() => false)
-    } finally {
-      if (!handed.isWithAgent && this.#handed === handed) this.#handed = undefined
-    }
+  /** Gives the agent the steering message. If the agent can't take it yet, this runs again once it can. */
+  async steer(): Promise<void> {
+    const { steering, definition, questions, writer } = this.#parts
+    const input = steering()
+    if (!input) return
+    const blocks = writer.write(input, await writer.findFiles(input))
+    // Meanwhile, the user may have taken the message back, or the agent may have got it through another call.
+    if (steering()?.id !== input.id || this.#idWithAgent === input.id) return
+    // The model can't read the message before its first step is over anyway. And if Claude is stopped before
+    // its first words, it still carries out the messages that it has accepted, and its adapter hides that.
+    if (this.wasStopped || this.isOver || this.#phase.at === 'before answer') return
+    const isDeaf = definition.isDeafWhileAsking && this.#phase.at !== 'awaiting helpers'
+    const answers = isDeaf && questions.whenAnswered
+    if (answers) return ignoreFailure(answers.then(() => this.steer()))
+    this.#idWithAgent = input.id
+    const isTaken = await this.#offer(input, blocks).catch(() => false)
+    if (isTaken || this.#idWithAgent !== input.id) return
+    this.#idWithAgent = undefined
     // The agent took no messages during its work, but now it only waits for the tasks that it has delegated.
-    if (!handed.isWithAgent && !this.wasStopped && this.#phase.at === 'awaiting helpers') onSteerable()
+    if (this.#phase.at === 'awaiting helpers') await this.steer()
   }
 
   /**
@@ -163,15 +158,12 @@ export class MessageTurn extends Turn {
   }
 
   #noteRead(input: WaitingInput): void {
-    this.#handed = undefined
+    this.#idWithAgent = undefined
     this.#parts.onSteered(input)
   }
 
-  /** Takes a steering message back. Returns false if the agent already has it, and may read it at any moment. */
-  takeBack(id: string): boolean {
-    if (this.#handed?.id !== id) return true
-    if (this.#handed.isWithAgent) return false
-    this.#handed = undefined
-    return true
+  /** Whether the agent has this steering message, and may read it at any moment. */
+  isWithAgent(id: string): boolean {
+    return this.#idWithAgent === id
   }
 }

@@ -40,6 +40,10 @@ export class PromptWriter {
     return findNamedFiles(input, cwd(), agent.about.agentCapabilities?.promptCapabilities)
   }
 
+  /**
+   * Writes the prompt for a message that begins a turn. Call this only if the prompt will be sent, because
+   * everything that the agent needs to be told only once counts as told then.
+   */
   open(input: PromptInput, files: NamedFiles): OpeningPrompt {
     const { agent, context, delegation } = this.#parts
     const isNew = this.#isAgentNew
@@ -52,16 +56,16 @@ export class PromptWriter {
       memoryBriefing(context.memories()),
       agent.hasInstructions ? undefined : VISUAL_FORMATS,
     ]
-    const known = (isNew ? forNewAgents : []).flatMap((text) =>
+    const background = (isNew ? forNewAgents : []).flatMap((text) =>
       text ? { type: 'text' as const, text, _meta: { background: true } } : [],
     )
     const briefing = delegation?.takeBriefing() ?? []
     return {
-      // Put `known` after the message, because some agents name the conversation after the first words of the
-      // prompt.
+      // Put the background after the message, because some agents name the conversation after the first words
+      // of the prompt.
       blocks: isSlashCommand(message)
-        ? [...message, ...known, ...briefing]
-        : [...briefing, ...message, ...known],
+        ? [...message, ...background, ...briefing]
+        : [...briefing, ...message, ...background],
       withTranscript: isNew,
       noteFailure: ({ isSignedOut }) => {
         if (snapshot) context.parentNews.forget()

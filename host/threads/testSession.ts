@@ -44,10 +44,6 @@ export function testSession(
   played.prompt = (blocks, given) => prompt(blocks, (reports = given))
   /** Passes waiting messages to the agent once it is free, like a live thread. */
   const waiting: LaunchInput[] = []
-  function offerSteering(): void {
-    const steering = queue.steering?.()
-    if (steering) void session.steer(steering)
-  }
   function wake(): void {
     const next = session.isFree ? (waiting.shift() ?? queue.next?.()) : undefined
     if (next) session.work(next)
@@ -74,7 +70,7 @@ export function testSession(
     onGone: nothing,
     startAgent: async (start: SessionStart) => ((listener = start.listener), played),
     onFree: wake,
-    onSteerable: offerSteering,
+    steering: () => queue.steering?.(),
     onDropped: nothing,
     shownGoal: nothing,
     onHandedOver: nothing,

@@ -5,11 +5,12 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { AgentSession } from '../agents/agentSession.ts'
 import { testFolder } from '../git/testRepository.ts'
 import { Delegation } from '../crossagents/delegation.ts'
+import type { WaitingInput } from './followUps.ts'
 import type { RuntimeChange } from './threadFeed.ts'
 import { testSession } from './testSession.ts'
 import { watchSleep } from './watchSleep.ts'
 
-type SetUp = { crossagentMcp?: boolean }
+type SetUp = { crossagentMcp?: boolean; steering?: () => WaitingInput }
 
 /** Creates a session whose agent takes a while to be configured. */
 function setUp(more: object = {}, { crossagentMcp = false, ...options }: SetUp = {}) {
@@ -269,23 +270,21 @@ it('closes a question that was answered elsewhere, without marking the call as c
 })
 
 it('puts a slash command last in the prompt for an agent that expects it there', async () => {
-  const crew = { crossagentMcp: true }
+  const file = { kind: 'file' as const, path: 'a.ts' }
+  const segments = [{ kind: 'text' as const, content: '/review ' }, file]
+  const input = { id: 'one', stagedAt: 0, prompt: '', segments, config: { model: 'any' } }
+  const crew = { crossagentMcp: true, steering: () => input }
   const { session, prompt, send, finishSetup } = setUp({ readsCommandLast: true }, crew)
   onTestFinished(() => void vi.restoreAllMocks())
   vi.spyOn(Delegation.prototype, 'hasUndeliveredResults', 'get').mockImplementation(
     () => prompt.mock.calls.length < 2,
   )
-  const rests = vi.spyOn(Delegation.prototype, 'takeLateResults')
-  rests.mockImplementation((spoken) => spoken.then(() => []))
+  vi.spyOn(Delegation.prototype, 'takeLateResults').mockImplementation((spoken) => spoken.then(() => []))
   const opened = session.open()
   await finishSetup()
   await opened
   send('Work')
   await finishSetup()
-  await vi.waitFor(() => expect(rests).toHaveBeenCalled())
-  const file = { kind: 'file' as const, path: 'a.ts' }
-  const segments = [{ kind: 'text' as const, content: '/review ' }, file]
-  await session.steer({ id: 'one', stagedAt: 0, prompt: '', segments, config: { model: 'any' } })
   await vi.waitFor(() => expect(prompt).toHaveBeenCalledTimes(2))
   expect(prompt.mock.lastCall![0].at(-1)).toMatchObject({ type: 'text', text: '/review @a.ts' })
 })
@@ -298,7 +297,7 @@ it('keeps a steering message until the model has begun to answer, and separates 
   await session.open()
   send('Work')
   await vi.waitFor(() => expect(prompt).toHaveBeenCalledOnce())
-  await session.steer(input)
+  await session.steer()
   expect(steer).not.toHaveBeenCalled()
   say('Well, ')
   await vi.waitFor(() => expect(steer).toHaveBeenCalledOnce())
@@ -329,7 +328,7 @@ it('sends a refused steering message again while the agent waits for its helpers
   send('Work')
   await vi.waitFor(() => expect(prompt).toHaveBeenCalledOnce())
   say('Well, ')
-  void session.steer(input)
+  void session.steer()
   await vi.waitFor(() => expect(steer).toHaveBeenCalledOnce())
   endTurn()
   await vi.waitFor(() => expect(rests).toHaveBeenCalled())

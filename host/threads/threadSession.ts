@@ -79,10 +79,10 @@ type Options = {
   /** Undefined if the thread doesn't let its agent use the browser. */
   browser: AgentBrowser | undefined
   devices: AgentDevices | undefined
-  /** Called when the agent can begin a turn with a message. If one is waiting, the answer is `work`. */
+  /** Called when the agent can begin a turn. If a message is waiting, the listener calls `work`. */
   onFree(): void
-  /** Called when the agent can take a message for its running turn. If one is waiting, the answer is `steer`. */
-  onSteerable(): void
+  /** Returns the message that the user has sent for the running turn, if the agent hasn't read it yet. */
+  steering(): WaitingInput | undefined
   /**
    * Called when the agent has read a message that was sent during its turn. Until then the message stays
    * pending, because an agent that is stopped drops what it hasn't read.
@@ -366,15 +366,15 @@ export class ThreadSession {
     else this.#fail(failure)
   }
 
-  /** Gives the agent a message that the user has sent for the running turn. */
-  async steer(input: WaitingInput): Promise<void> {
+  /** Gives the agent the message that the user has sent for the running turn. */
+  async steer(): Promise<void> {
     // If the turn has just ended, the message begins the next one.
-    await (this.#messageTurn ? this.#messageTurn.steer(input) : this.#options.onFree())
+    await (this.#messageTurn ? this.#messageTurn.steer() : this.#options.onFree())
   }
 
-  /** Takes a steering message back. Returns false if the agent already has it, and may read it at any moment. */
-  takeBack(id: string): boolean {
-    return this.#messageTurn?.takeBack(id) ?? true
+  /** Whether the agent already has this steering message, and may read it at any moment. */
+  isWithAgent(id: string): boolean {
+    return this.#messageTurn?.isWithAgent(id) === true
   }
 
   /** Applies the permissions to the running turn. */
@@ -548,7 +548,7 @@ export class ThreadSession {
   }
 
   #createTurn(agent: AgentSession, input: LaunchInput): MessageTurn {
-    const { threadId, definition, feed, onSteerable, onSteered, onDropped } = this.#options
+    const { threadId, definition, feed, steering, onSteered, onDropped } = this.#options
     const parts = {
       agent,
       definition,
@@ -561,11 +561,11 @@ export class ThreadSession {
         this.#recordSpent()
         this.#report(this.#mapper.endTurn({ kind: 'completed' }))
       },
-      onSteerable,
-      onSteered: (steering: WaitingInput) => {
+      steering,
+      onSteered: (input: WaitingInput) => {
         // What the agent says from now on belongs below this message.
         feed.record(threadId, this.#mapper.endMessage())
-        onSteered(steering)
+        onSteered(input)
       },
       onDropped,
     }
