@@ -130,8 +130,8 @@ const READS_SILENTLY = `
     } else if (method === '_session/steering') {
       send({ id, result: { outcome: 'injected' } })
       steered += 1
-      if (steered === 1) setTimeout(endStep, 50)
-      if (steered === 2) read(params.prompt)
+      if (steered === 1) setTimeout(() => endStep(read(params.prompt)), 200)
+      if (steered === 2 || steered === 3) read(params.prompt)
     } else if (method === 'session/cancel') send({ id: turn, result: { stopReason: 'cancelled' } })
   })`
 
@@ -163,10 +163,12 @@ it('reports which messages a model has read, even if it is stopped before it ans
   await steer('After this step')
   await vi.waitFor(() => expect(read).toEqual(['After this step']))
   await steer('At once')
+  await vi.waitFor(() => expect(read).toEqual(['After this step', 'At once']))
+  await steer('Just in time')
   await steer('Go on')
   await session.cancel()
   expect(await turn).toBe('cancelled')
-  expect(read).toEqual(['After this step', 'At once'])
+  expect(read).toEqual(['After this step', 'At once', 'Just in time'])
   await session.close()
 })
 

@@ -9,8 +9,8 @@ export type SteeredMessages = {
   /** Call when a message begins a turn. */
   begin(reports?: PromptReports): void
   /**
-   * Call when a message is sent during the turn. If the turn is cut off, `wasRead` finds out whether the model
-   * has read the message without the agent reporting that.
+   * Call when a message is sent during the turn. `wasRead` finds out whether the model has read the message
+   * without the agent reporting that.
    */
   hand(onRead?: () => void, wasRead?: () => Promise<boolean>): Handed
   /**
@@ -50,6 +50,9 @@ type Handed = {
 
 const OUTPUT: readonly string[] = ['agent_message_chunk', 'agent_thought_chunk', 'tool_call']
 
+/** How long Codex may take to record that its model has read a message. */
+const RECORD_MS = 100
+
 export function trackSteeredMessages(): SteeredMessages {
   const unread = new Set<Handed>()
   /** The message that began the turn, until the model begins to answer it. */
@@ -69,6 +72,13 @@ export function trackSteeredMessages(): SteeredMessages {
     if (unread.delete(handed)) handed.onRead?.()
   }
 
+  function lookUpSoon(handed: Handed): void {
+    const lookUp = async () => {
+      if (unread.has(handed) && (await handed.wasRead?.())) read(handed)
+    }
+    setTimeout(() => void lookUp(), RECORD_MS)
+  }
+
   return {
     begin(reports) {
       stopAgain = undefined
@@ -85,7 +95,8 @@ export function trackSteeredMessages(): SteeredMessages {
     },
     answer(handed, isTaken) {
       handed.isTaken = isTaken
-      if (isTaken) return
+      // Unless Codex is running a command, its model reads the message at once.
+      if (isTaken) return lookUpSoon(handed)
       unread.delete(handed)
       unnamed = unnamed.filter((other) => other !== handed)
     },
@@ -97,9 +108,13 @@ export function trackSteeredMessages(): SteeredMessages {
         unanswered?.onAnswerBegun?.()
         unanswered = undefined
       }
-      // Codex reports its usage after each step. Its model then reads the messages that Codex has accepted.
+      // Codex reports its usage after each step. Its model then reads the messages that Codex has accepted,
+      // unless Codex summarizes the conversation first.
       if (sessionUpdate !== 'usage_update' || tellsFates) return
-      for (const handed of unread) if (handed.isTaken) read(handed)
+      for (const handed of [...unread].filter(({ isTaken }) => isTaken)) {
+        if (handed.wasRead) lookUpSoon(handed)
+        else read(handed)
+      }
     },
     noteFate(messageId, fate) {
       tellsFates = true
