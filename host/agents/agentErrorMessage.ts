@@ -34,6 +34,11 @@ export function agentRefusal({ label }: Pick<AgentDefinition, 'label'>, error: u
   return new HostError(502, 'agent_failed', agentErrorMessage(error) ?? `${label} failed without saying why.`)
 }
 
+export function keepsTools({ label }: Pick<AgentDefinition, 'label'>): HostError {
+  const message = `${label} can't write text in the background because its tools can't be turned off.`
+  return new HostError(422, 'one_shot_unsupported', message)
+}
+
 /** Returns the message within an error, for agents that pass on the raw response of their model's service. */
 function messageWithin(text: string): string {
   if (!text.startsWith('{')) return text

@@ -5,6 +5,7 @@ import type { ThreadConfig } from '../../renderer/contracts/records/threads/thre
 import { discardFolder } from '../discardFolder.ts'
 import { HostError } from '../http/hostError.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
+import { keepsTools } from './agentErrorMessage.ts'
 import { startAgentProcess } from './agentProcess.ts'
 import type { AgentDefinition } from './agentTable.ts'
 import type { Errand } from './askOnce.ts'
@@ -49,13 +50,12 @@ type Item = { type: string; text?: string }
 type Turn = { status: string; error?: { message: string } | null }
 
 /**
- * Asks Codex a single question, without giving it any tools. Returns undefined if this version of Codex would
- * keep some.
+ * Asks Codex a single question, without giving it any tools. Throws if this version of Codex would keep some.
  *
  * This uses the protocol of Codex's app server. Over ACP, Codex's adapter would also ask for a title of the
  * session. It does so in a second session, which quotes the question and has all tools.
  */
-export async function askCodex(errand: Errand): Promise<string | undefined> {
+export async function askCodex(errand: Errand): Promise<string> {
   const { definition, prompt, host, signal } = errand
   const cwd = await makeTaskFolder(host)
   let answer = ''
@@ -78,10 +78,8 @@ export async function askCodex(errand: Errand): Promise<string | undefined> {
           .onNotification('turn/completed', read<{ turn: Turn }>, ({ params }) => end(params.turn)),
     })
     try {
-      const session = await openSession(agent, errand, cwd)
-      if (!session) return undefined
       await agent.request('turn/start', {
-        ...session,
+        ...(await openSession(agent, errand, cwd)),
         input: [{ type: 'text', text: wellFormed(prompt) }],
       })
       const turn = await Promise.race([ended, exited.then(() => undefined)])
@@ -93,8 +91,8 @@ export async function askCodex(errand: Errand): Promise<string | undefined> {
       await stop()
     }
   } catch (error) {
-    if (error instanceof Error && error.message.includes('Unknown feature flag')) return undefined
-    throw error
+    const isTooOld = error instanceof Error && error.message.includes('Unknown feature flag')
+    throw isTooOld ? keepsTools(definition) : error
   } finally {
     await discardFolder(cwd)
   }
@@ -102,7 +100,7 @@ export async function askCodex(errand: Errand): Promise<string | undefined> {
 
 const read = <Params>(params: unknown) => params as Params
 
-/** Opens a session without tools. Returns undefined if it has some. */
+/** Opens a session without tools. */
 async function openSession(agent: ClientContext, { definition, config }: Errand, cwd: string) {
   const { account, requiresOpenaiAuth } = await agent.request<Account>('account/read', {})
   // Codex would send the question even without an account.
@@ -119,7 +117,7 @@ async function openSession(agent: ClientContext, { definition, config }: Errand,
     modelProvider: variablesOf(definition).MODEL_PROVIDER,
   })
   // Newer versions of Codex confirm that there is no environment.
-  if (thread.environments?.length) return undefined
+  if (thread.environments?.length) throw keepsTools(definition)
   return { threadId: thread.id, ...(await chooseModel(agent, config, model)) }
 }
 

@@ -4,7 +4,7 @@ import type { ThreadConfig } from '../../renderer/contracts/records/threads/thre
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { withTimeLimit } from '../withTimeLimit.ts'
-import { agentRefusal } from './agentErrorMessage.ts'
+import { agentRefusal, keepsTools } from './agentErrorMessage.ts'
 import { type AgentSession, startAgentSession } from './agentSession.ts'
 import type { AgentDefinition, WithoutTools } from './agentTable.ts'
 import { askCodex } from './askCodex.ts'
@@ -43,11 +43,7 @@ export async function askOnce(options: Errand & { limitMs?: number }): Promise<s
   if (!withoutTools) throw keepsTools(definition)
   const errand = { ...options, signal: withTimeLimit(options.signal, limitMs) }
   try {
-    if (withoutTools.usesAppServer) {
-      const answer = await askCodex(errand)
-      if (answer === undefined) throw keepsTools(definition)
-      return answer
-    }
+    if (withoutTools.usesAppServer) return await askCodex(errand)
     const lent = withoutTools.besideThread && findLentProgram(definition)
     const answer = lent && (await askBesideThread(errand, withoutTools, lent))
     return answer ?? (await askAlone(errand, withoutTools))
@@ -57,11 +53,6 @@ export async function askOnce(options: Errand & { limitMs?: number }): Promise<s
       throw new HostError(504, 'agent_silent', 'The agent did not answer in time.')
     throw agentRefusal(definition, error)
   }
-}
-
-function keepsTools({ label }: AgentDefinition): HostError {
-  const message = `${label} can't write text in the background because its tools can't be turned off.`
-  return new HostError(422, 'one_shot_unsupported', message)
 }
 
 /**

@@ -29,9 +29,8 @@ export function chooseMemoryKeeper(
     .filter(({ lastTurnEndedAt }) => lastTurnEndedAt)
     .toSorted((a, b) => b.lastTurnEndedAt!.localeCompare(a.lastTurnEndedAt!))
   const [keeper] = statuses.flatMap((status) => {
-    const { kind, installed, authState } = status
-    const isFit = installed && authState !== 'missing' && !disabledAgents.includes(kind)
-    if (!isFit || !agents.find(kind)?.withoutTools) return []
+    const { kind } = status
+    if (!agents.find(kind)?.withoutTools) return []
     const latest = latestFirst.find(({ agentKind }) => agentKind === kind)
     const allowed = agentsAllowedToRead(statuses, latest ? [readerOf(latest)] : [], disabledAgents)
     const models = allowed.find((each) => each.kind === kind)?.capabilities.models

@@ -4,7 +4,6 @@ import {
   type Reader,
 } from '../contracts/records/agents/agentsAllowedToRead.ts'
 import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
-import { PRACTICE_AGENT_KIND } from '../contracts/records/agents/practiceAgentKind.ts'
 import type { ModelSelection } from '../contracts/records/threads/threadConfig.ts'
 import { useSharedSettingsStore } from '../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../frame/text/t.ts'
@@ -71,11 +70,7 @@ export function listUtilityTaskProviders(
     capabilities.models.length > 0 &&
     (!requireOneShot || capabilities.supportsOneShot === true)
   if (provider !== 'auto') return statuses.filter((status) => status.kind === provider && isFit(status))
-  // The practice agent can't do real tasks, so `auto` never selects it.
-  const unused = [PRACTICE_AGENT_KIND, ...disabledAgents]
-  const offered = agentsAllowedToRead(statuses, readers, disabledAgents).filter(
-    (status) => isFit(status) && !unused.includes(status.kind),
-  )
+  const offered = agentsAllowedToRead(statuses, readers, disabledAgents).filter(isFit)
   const hasRead = ({ kind }: AgentStatus) => readers.some(({ agentKind }) => agentKind === kind)
   const atTheirBest = offered.filter((status) => {
     const model = defaultsOf(status.kind)?.model

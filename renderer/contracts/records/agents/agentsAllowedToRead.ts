@@ -12,8 +12,8 @@ export const readerOf = ({ agentKind, config }: Pick<Thread, 'agentKind' | 'conf
 })
 
 /**
- * Returns the agents that may get a text for a small task, such as writing a title, without being chosen by the
- * user. `all` are the agents that have already read it.
+ * Returns the agents in use that may get a text for a small task, such as writing a title, without being chosen
+ * by the user. `all` are the agents that have already read it.
  *
  * An agent that offers models of several providers, as OpenCode does, uses a model that has read the text. If it
  * hasn't read the text, or doesn't say with which model, it uses the one that the user has set there. That model
@@ -36,7 +36,7 @@ export function agentsAllowedToRead(
   const inUse = statuses.filter(
     ({ kind, installed, authState }) => installed && authState !== 'missing' && !unused.includes(kind),
   )
-  return statuses.flatMap((status) => {
+  return inUse.flatMap((status) => {
     const { kind, capabilities } = status
     const read = readers.filter(({ agentKind }) => agentKind === kind)
     if (isPrivate && read.length === 0) return []
