@@ -14,6 +14,7 @@ import {
   type AgentSetup,
   type Chosen,
 } from './agentSetup.ts'
+import { hasClaudeOtherService } from './hasOtherService.ts'
 import { resolveFromHome } from './homeFolder.ts'
 
 export function claudeSetup(chosen: Chosen): AgentSetup {
@@ -26,7 +27,7 @@ export function claudeSetup(chosen: Chosen): AgentSetup {
   const chrome = chromeIntegration === false ? 'no-chrome' : 'chrome'
   return {
     home,
-    hasLocalModel: local !== undefined,
+    hasLocalModel: local !== undefined || hasClaudeOtherService(home),
     env: {
       ...(home && { CLAUDE_CONFIG_DIR: home.path }),
       ...(tokens && { CLAUDE_CODE_AUTO_COMPACT_WINDOW: String(tokens) }),

@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import {
   parseCodexProfileConfig,
   type LocalModelRoute,
@@ -18,8 +17,8 @@ import {
   type AgentSetup,
   type Chosen,
 } from './agentSetup.ts'
-import { codexHome } from './codexHome.ts'
-import { readConfig, resolveFromHome } from './homeFolder.ts'
+import { hasCodexOtherService } from './hasOtherService.ts'
+import { resolveFromHome } from './homeFolder.ts'
 
 export function codexSetup(chosen: Chosen): AgentSetup {
   const { homeDir, local } = chosen.profile ? parseCodexProfileConfig(chosen.profile.config) : {}
@@ -39,7 +38,7 @@ export function codexSetup(chosen: Chosen): AgentSetup {
   const config = JSON.stringify(settings)
   return {
     home,
-    hasLocalModel: local !== undefined || mayBeLocal(codexHome({ home })),
+    hasLocalModel: local !== undefined || hasCodexOtherService(home),
     env: { ...(home && { CODEX_HOME: home.path }), ...(config !== '{}' && { CODEX_CONFIG: config }) },
     // Don't quote the values, because the scripts that start Codex on Windows would garble the quotes. Codex
     // reads a bare word as text.
@@ -51,12 +50,6 @@ export function codexSetup(chosen: Chosen): AgentSetup {
         ? offerOnly(told, local.model, local.baseModel)
         : offerContextWindows(told, chosen, CODEX_CONTEXT_WINDOWS),
   }
-}
-
-/** Whether Codex's own configuration names another service than OpenAI's. It may be on the user's machine. */
-function mayBeLocal(home: string): boolean {
-  const { model_provider: provider = 'openai' } = readConfig(join(home, 'config.toml')) ?? {}
-  return provider !== 'openai'
 }
 
 /**

@@ -198,10 +198,12 @@ describe('profiles', () => {
     const local = { endpoint: 'http://127.0.0.1:11434/v1', model: 'coder:7b' }
     await create({ id: 'near', driver: 'claude', config: { configDir: join(folder, 'near'), local } })
     await create({ id: 'close', driver: 'codex', config: { local } })
-    const homeDir = join(folder, 'own')
-    await create({ id: 'own', driver: 'codex', config: { homeDir } })
-    await mkdir(homeDir, { recursive: true })
-    await writeFile(join(homeDir, 'config.toml'), 'model_provider = "ollama"')
+    const own = join(folder, 'own')
+    await create({ id: 'own', driver: 'codex', config: { homeDir: own } })
+    await create({ id: 'mine', driver: 'claude', config: { configDir: own } })
+    await mkdir(own, { recursive: true })
+    await writeFile(join(own, 'config.toml'), 'model_provider = "ollama"')
+    await writeFile(join(own, 'settings.json'), '{"env":{"ANTHROPIC_BASE_URL":"http://127.0.0.1:11434"}}')
     expect(
       await variablesOf('claude:near', [
         'ANTHROPIC_BASE_URL',
@@ -222,10 +224,10 @@ describe('profiles', () => {
     // WSL.
     const { windows } = await host.client.call<AgentStatuses>('refreshAgentStatuses', {
       wslDistros: [],
-      scope: { agentKinds: ['claude:near', 'codex:close', 'codex:own'] },
+      scope: { agentKinds: ['claude:near', 'codex:close', 'codex:own', 'claude:mine'] },
     })
     const kinds = windows.filter(({ hasLocalModel }) => hasLocalModel).map(({ kind }) => kind)
-    expect(kinds).toEqual(['claude:near', 'codex:close', 'codex:own'])
+    expect(kinds).toEqual(['claude:near', 'codex:close', 'codex:own', 'claude:mine'])
   })
 })
 

@@ -128,7 +128,7 @@ export const AgentStatusSchema = lazy(() =>
     installFailure: nonEmpty.optional(),
     /** Keys of agent settings that this host stores but can't pass to the agent. */
     unusedSettings: z.array(nonEmpty).optional(),
-    /** Whether the agent's model runs on the user's own server, so that no company gets the prompts. */
+    /** Whether the agent's model may run on the user's own server, so that no company gets the prompts. */
     hasLocalModel: flag.optional(),
     authState: AuthStateSchema,
     acpSessionEstablished: flag.optional(),
