@@ -65,7 +65,8 @@ async function withOpenCode(test: (own: TestHost) => Promise<void>): Promise<voi
   try {
     const isFound = async () => {
       const { windows } = await own.client.get<AgentStatusReport>('/api/agent-statuses')
-      return windows.find(({ kind }) => kind === 'opencode')?.acpSessionEstablished
+      const found = windows.flatMap(({ kind, acpSessionEstablished }) => (acpSessionEstablished ? kind : []))
+      return ['opencode', PRACTICE_AGENT_KIND].every((kind) => found.includes(kind))
     }
     await expect.poll(isFound).toBe(true)
     await test(own)
