@@ -1,11 +1,14 @@
+import { SMALL_SIZES } from '../contracts/records/agents/modelNames.ts'
+
 export type ModelTier = (typeof TIERS)[number]
 type Candidate = { agentKind: string; model: string; label?: string }
 
+const FAST_OR_CHEAP = new RegExp(String.raw`\b(${[...SMALL_SIZES, 'fast', 'spark'].join('|')})\b`, 'i')
 const TIERS = ['fast-cheap', 'balanced', 'max-capability'] as const
 
 export function classifyModelTier(model: string, label = ''): ModelTier {
   const text = `${model} ${label}`
-  if (/\b(haiku|mini|nano|lite|flash|small|spark|fast|luna)\b/i.test(text)) return 'fast-cheap'
+  if (FAST_OR_CHEAP.test(text)) return 'fast-cheap'
   return /\b(opus|fable|pro|max|ultra|big|terra|astra)\b/i.test(text) ? 'max-capability' : 'balanced'
 }
 

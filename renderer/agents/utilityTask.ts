@@ -1,9 +1,10 @@
 import {
   agentsAllowedToRead,
-  hasSeveralProviders,
+  modelOfUser,
   type Reader,
 } from '../contracts/records/agents/agentsAllowedToRead.ts'
 import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
+import { findSmallModel, isOfCompany, ofSameMaker } from '../contracts/records/agents/modelNames.ts'
 import type { ModelSelection } from '../contracts/records/threads/threadConfig.ts'
 import { useSharedSettingsStore } from '../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../frame/text/t.ts'
@@ -78,15 +79,14 @@ export function listUtilityTaskProviders(
   })
   return sortByUtilityOrder(atTheirBest.length > 0 ? atTheirBest : offered)
     .toSorted((a, b) => Number(hasRead(b)) - Number(hasRead(a)))
-    .map(withFirstModel)
+    .map(withFirstMaker)
 }
 
-/** Leaves no choice to an agent with several providers, because each model may belong to another company. */
-function withFirstModel(status: AgentStatus): AgentStatus {
+/** Leaves an agent with several providers only the models of one maker. The others may be of other companies. */
+function withFirstMaker(status: AgentStatus): AgentStatus {
   const { capabilities } = status
-  return hasSeveralProviders(status)
-    ? { ...status, capabilities: { ...capabilities, models: capabilities.models.slice(0, 1) } }
-    : status
+  const models = ofSameMaker(capabilities.models, capabilities.models[0]!)
+  return { ...status, capabilities: { ...capabilities, models } }
 }
 
 export function sortByUtilityOrder(statuses: readonly AgentStatus[]): AgentStatus[] {
@@ -127,9 +127,15 @@ export function resolveUtilityTaskModel(
   return { model: chosen, effort: chosenEffort ?? '', availableEfforts }
 }
 
-/** Returns a small model, which is fast, cheap and good enough for a line of text. */
-export function findMiniModelId({ capabilities }: AgentStatus): string | undefined {
-  return capabilities.models.find(({ id, label }) => /\bmini\b/i.test(id) || /\bmini\b/i.test(label))?.id
+/**
+ * Returns a small model of the maker whose model the user has set in the agent. Returns undefined if that model may
+ * run on the user's own machine, because the machine may not have another one.
+ */
+export function findMiniModelId(status: AgentStatus): string | undefined {
+  const usual = modelOfUser(status)
+  if (!usual || status.hasLocalModel || !isOfCompany(usual.id)) return undefined
+  const small = findSmallModel([usual]) ?? findSmallModel(ofSameMaker(status.capabilities.models, usual))
+  return small?.id
 }
 
 export type UtilityTaskChoice = { model: string; effort: string; fast: boolean }

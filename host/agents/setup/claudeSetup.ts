@@ -27,7 +27,7 @@ export function claudeSetup(chosen: Chosen): AgentSetup {
   const chrome = chromeIntegration === false ? 'no-chrome' : 'chrome'
   return {
     home,
-    hasLocalModel: local !== undefined || hasClaudeOtherService(home),
+    hasLocalModel: local !== undefined || hasClaudeOtherService(home, chosen.profile?.environment),
     env: {
       ...(home && { CLAUDE_CONFIG_DIR: home.path }),
       ...(tokens && { CLAUDE_CODE_AUTO_COMPACT_WINDOW: String(tokens) }),

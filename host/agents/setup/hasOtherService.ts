@@ -1,7 +1,8 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { isRecord } from '../../../renderer/contracts/helpers/isRecord.ts'
 import { parseJson } from '../../../renderer/contracts/helpers/parseJson.ts'
+import { valueAtPath } from '../../../renderer/contracts/helpers/valueAtPath.ts'
+import type { ProfileEnvironment } from '../../../renderer/contracts/records/agents/agentProfile.ts'
 import { readForeignTextSync } from '../../files/readForeignFile.ts'
 import type { AgentDefinition } from '../agentTable.ts'
 import { codexHome } from './codexHome.ts'
@@ -14,11 +15,11 @@ type Home = AgentDefinition['home']
  * settings. It may be a server on the user's machine, so what the agent reads has to stay with it.
  */
 
-export function hasClaudeOtherService(home: Home): boolean {
-  if (process.env.ANTHROPIC_BASE_URL) return true
+export function hasClaudeOtherService(home: Home, environment: ProfileEnvironment = {}): boolean {
   const folder = home?.path ?? process.env.CLAUDE_CONFIG_DIR ?? join(homedir(), '.claude')
   const settings = parseJson(readText(join(folder, 'settings.json')))
-  return isRecord(settings) && isRecord(settings.env) && Boolean(settings.env.ANTHROPIC_BASE_URL)
+  const address = environment.ANTHROPIC_BASE_URL?.value ?? process.env.ANTHROPIC_BASE_URL
+  return Boolean(address || valueAtPath(settings, ['env', 'ANTHROPIC_BASE_URL']))
 }
 
 export function hasCodexOtherService(home: Home): boolean {

@@ -201,6 +201,8 @@ describe('profiles', () => {
     const own = join(folder, 'own')
     await create({ id: 'own', driver: 'codex', config: { homeDir: own } })
     await create({ id: 'mine', driver: 'claude', config: { configDir: own } })
+    const environment = { ANTHROPIC_BASE_URL: { value: 'http://127.0.0.1:11434' } }
+    await create({ id: 'set', driver: 'claude', config: { configDir: join(folder, 'set') }, environment })
     await mkdir(own, { recursive: true })
     await writeFile(join(own, 'config.toml'), 'model_provider = "ollama"')
     await writeFile(join(own, 'settings.json'), '{"env":{"ANTHROPIC_BASE_URL":"http://127.0.0.1:11434"}}')
@@ -222,12 +224,14 @@ describe('profiles', () => {
     ])
     // Clients must know which agents only use a model on this machine. `windows` lists all agents outside of
     // WSL.
+    const agentKinds = ['codex', 'claude:near', 'codex:close', 'codex:own', 'claude:mine', 'claude:set']
     const { windows } = await host.client.call<AgentStatuses>('refreshAgentStatuses', {
       wslDistros: [],
-      scope: { agentKinds: ['claude:near', 'codex:close', 'codex:own', 'claude:mine'] },
+      scope: { agentKinds },
     })
-    const kinds = windows.filter(({ hasLocalModel }) => hasLocalModel).map(({ kind }) => kind)
-    expect(kinds).toEqual(['claude:near', 'codex:close', 'codex:own', 'claude:mine'])
+    const asked = windows.filter(({ kind }) => agentKinds.includes(kind))
+    expect(asked.filter(({ hasLocalModel }) => !hasLocalModel).map(({ kind }) => kind)).toEqual(['codex'])
+    expect(asked).toHaveLength(agentKinds.length)
   })
 })
 

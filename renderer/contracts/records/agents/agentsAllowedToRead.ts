@@ -1,6 +1,14 @@
 import type { Thread } from '../threads/thread.ts'
 import type { AgentStatus } from './agentStatus.ts'
-import { type CapabilityOption, OWN_MODEL } from './capabilities.ts'
+import type { CapabilityOption } from './capabilities.ts'
+import {
+  findSmallModel,
+  isFreeModel,
+  isNamedModel,
+  isOfCompany,
+  isOfOwnService,
+  providerOf,
+} from './modelNames.ts'
 import { PRACTICE_AGENT_KIND } from './practiceAgentKind.ts'
 
 /** An agent that has read a text, with the model that it used, if that is known. */
@@ -19,9 +27,8 @@ export const readerOf = ({ agentKind, config }: Pick<Thread, 'agentKind' | 'conf
  * hasn't read the text, or doesn't say with which model, it uses the one that the user has set there. That model
  * comes first in the agent's list. The others may also get the text.
  *
- * A text that only models on the user's own machine have read stays with them. And an agent in which the user
- * has set no model only gets what it has already read, unless it's the only agent: by itself, it uses a free
- * service that the user may not know.
+ * A text that only models on the user's own machine have read stays with them. And an agent that has only a free
+ * service, which the user may not know, gets what it has already read, or everything if it's the only agent.
  */
 export function agentsAllowedToRead(
   statuses: readonly AgentStatus[],
@@ -41,13 +48,13 @@ export function agentsAllowedToRead(
     const read = readers.filter(({ agentKind }) => agentKind === kind)
     if (isPrivate && read.length === 0) return []
     if (!hasSeveralProviders(status)) return status
-    const mayUseFree = read.length > 0 || inUse.every((other) => other.kind === kind)
+    const mayUseFree = read.length > 0 || inUse.length === 1
     const usual = modelOfUser(status) ?? (mayUseFree ? capabilities.models[0] : undefined)
     if (!usual) return []
     const known = read.flatMap(({ model }) =>
       isNamedModel(model) ? capabilities.models.filter(({ id }) => id === model) : usual,
     )
-    const others = isPrivate ? [] : [usual, ...capabilities.models.filter(({ id }) => !FREE_MODEL.test(id))]
+    const others = isPrivate ? [] : [usual, ...capabilities.models.filter(({ id }) => !isFreeModel(id))]
     const models = [...new Set([...known, ...others])]
     return models.length > 0 ? { ...status, capabilities: { ...capabilities, models } } : []
   })
@@ -64,17 +71,10 @@ export const hasSeveralProviders = ({ capabilities }: AgentStatus): boolean =>
  */
 export function modelOfUser({ capabilities: { models } }: AgentStatus): CapabilityOption | undefined {
   const [first] = models
-  if (!first || !FREE_MODEL.test(first.id)) return first
-  const others = models.filter(({ id }) => !OWN_SERVICE.test(id))
-  return (
-    others.find(({ id }) => !isOfCompany(id)) ?? others.find(({ id }) => SMALL_MODEL.test(id)) ?? others[0]
-  )
+  if (!first || !isFreeModel(first.id)) return first
+  const others = models.filter(({ id }) => !isOfOwnService(id))
+  return others.find(({ id }) => !isOfCompany(id)) ?? findSmallModel(others) ?? others[0]
 }
-
-/** The models that OpenCode and Kilo Code offer on their own service, some of them without an account. */
-const OWN_SERVICE = /^(opencode|kilo)\//
-const FREE_MODEL = /^(opencode|kilo)\/.*(big-pickle|free)$/
-const SMALL_MODEL = /\b(flash|haiku|mini)\b/
 
 /** Whether the model that has read a text may run on the user's own machine. */
 function mayBeLocal({ agentKind, model }: Reader, statuses: readonly AgentStatus[]): boolean {
@@ -89,51 +89,3 @@ function mayBeLocal({ agentKind, model }: Reader, statuses: readonly AgentStatus
   const offered = status.capabilities.models.filter(({ id }) => isNamedModel(id))
   return offered.length === 0 || !offered.every(({ id }) => isOfCompany(id))
 }
-
-/** Whether this is a model's name. In a terminal, agents don't say which model they use. */
-export const isNamedModel = (model: string | undefined): model is string =>
-  Boolean(model) && model !== OWN_MODEL.id
-
-const isOfCompany = (model: string): boolean => !providerOf(model) || COMPANIES.has(providerOf(model))
-
-/**
- * Names of model providers that are companies. Any other provider may be a server on the user's own machine.
- */
-const COMPANIES: ReadonlySet<string> = new Set([
-  'amazon-bedrock',
-  'anthropic',
-  'azure-openai-responses',
-  'cerebras',
-  'cloudflare-ai-gateway',
-  'cloudflare-workers-ai',
-  'deepseek',
-  'fireworks',
-  'github-copilot',
-  'google',
-  'google-antigravity',
-  'google-gemini-cli',
-  'google-vertex',
-  'groq',
-  'huggingface',
-  'kilo',
-  'kimi-code',
-  'kimi-coding',
-  'minimax',
-  'minimax-cn',
-  'mistral',
-  'moonshotai',
-  'moonshotai-cn',
-  'nvidia',
-  'openai',
-  'openai-codex',
-  'opencode',
-  'opencode-go',
-  'openrouter',
-  'together',
-  'vercel-ai-gateway',
-  'xai',
-  'xiaomi',
-  'zai',
-])
-
-const providerOf = (model: string): string => model.slice(0, Math.max(0, model.indexOf('/')))

@@ -1,10 +1,7 @@
 import { refreshAgentStatusOn } from '../../../agents/statuses/detectAgents.ts'
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
-import {
-  hasSeveralProviders,
-  isNamedModel,
-  readerOf,
-} from '../../../contracts/records/agents/agentsAllowedToRead.ts'
+import { hasSeveralProviders, readerOf } from '../../../contracts/records/agents/agentsAllowedToRead.ts'
+import { isNamedModel } from '../../../contracts/records/agents/modelNames.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
 import type { ProjectLocation } from '../../../contracts/records/projects/location.ts'
 import { useAppStore } from '../../../state/app/store.ts'

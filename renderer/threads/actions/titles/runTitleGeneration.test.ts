@@ -68,7 +68,7 @@ it.each([
     /^codex:home qwen $/,
   ],
 ])('for a title of a thread that agents have already read, asks %s', async (_name, readers, expected) => {
-  const local = testAgent('codex:home', testCapabilities(['qwen'], { supportsOneShot: true }))
+  const local = testAgent('codex:home', testCapabilities(['qwen', 'gpt-mini'], { supportsOneShot: true }))
   const practice = testAgent('acp-generic:practice', testCapabilities(['quick'], { supportsOneShot: true }))
   const agentStatuses = [...agents, { ...local, hasLocalModel: true }, practice]
   const asked = request({ agentStatuses, readers: readers.map((agentKind) => ({ agentKind })) })
@@ -94,6 +94,27 @@ it.each([
   ['opencode', 'opencode/free', 'opencode/free, claude'],
   ['gemini chat', 'opencode/opus opencode/free', 'claude, opencode/opus'],
   ['gemini chat', 'opencode/big-pickle opencode/opus', 'claude'],
+  [
+    'gemini chat',
+    'openai/gpt-6 openai/gpt-5-mini openai/gpt-6-mini google/gemini-7-flash',
+    'claude, openai/gpt-6-mini',
+  ],
+  [
+    'opencode openai/gpt-6',
+    'openai/gpt-6 openai/gpt-6-mini-fast openai/gpt-image-6-mini',
+    'openai/gpt-6, claude',
+  ],
+  [
+    'opencode openai/gpt-5-mini',
+    'openai/gpt-6 openai/gpt-5-mini openai/gpt-6-mini',
+    'openai/gpt-5-mini, claude',
+  ],
+  [
+    'opencode opencode/glm-flash-free',
+    'opencode/glm-flash-free opencode/glm-flash',
+    'opencode/glm-flash-free, claude',
+  ],
+  ['opencode ollama/qwen-3', 'ollama/qwen-3 ollama/qwen-mini', 'ollama/qwen-3'],
 ])(
   'if "%s" has read a thread, and OpenCode offers "%s", asks "%s" for its title',
   (reader, models, asked) => {
