@@ -43,7 +43,7 @@ export function findSmallModel(models: readonly CapabilityOption[]): CapabilityO
 
 function isSmall(model: string): boolean {
   const name = model.slice(model.lastIndexOf('/') + 1).toLowerCase()
-  const words = name.split(/[^a-z\d]+/).filter((word) => !/^v?\d/.test(word))
+  const words = name.split(/[^a-z\d]+/).filter((word) => !/^[a-z]?\d/.test(word))
   const sizes = words.filter((word) => SMALL_SIZES.includes(word))
   return sizes.length > 0 && words.slice(1).every((word) => sizes.includes(word))
 }
