@@ -358,7 +358,8 @@ journey(
     await openReview(app, app.world.threads.inWorktree)
     await app.press(button(app, 'Merge into main'))
     await app.page.getByText(/^The merge has conflicts/).waitFor()
-    await app.press(button(app, 'Pull from main (1)'))
+    await app.press(button(app, 'More ways to sync'))
+    await app.press(app.page.getByRole('menuitem', { name: 'Pull from main (1)' }))
     await button(app, 'Abort merge').waitFor()
   },
 )

@@ -31,7 +31,7 @@ describe.skipIf(!hasGh)('pull requests', () => {
       await page.getByText('#1205 Sell gift cards').waitFor()
       const created = bakery.pullRequests.at(-1)!
       expect(created.body).toBe('A card is good for **three years**.')
-      // The button that merges it is now at the same place, so neither a second press nor Enter may merge it.
+      // A merge can't be undone, so Enter must neither start nor confirm it.
       await page.getByRole('button', { name: 'Squash and merge', exact: true }).press('Enter')
       const confirmation = page.getByRole('alertdialog', { name: 'Merge this pull request?' })
       await confirmation.waitFor()

@@ -80,7 +80,7 @@ export const stops: TourStops = {
     seed: ({ worktree }) => worktree.commit('Explain gift cards', {}),
     async reach(app) {
       await openReview(app, app.world.threads.inWorktree)
-      await app.page.getByRole('button', { name: 'Merge into main' }).waitFor()
+      await app.page.getByRole('button', { name: 'Merge into main', disabled: false }).waitFor()
     },
   },
   'file-sheet': {

@@ -16,7 +16,7 @@ import { openPullRequest, pushAndCreatePullRequest } from '../actions/createPull
 import { pullSourceBranch } from '../actions/merges.ts'
 import { needsPush, runSyncAction } from '../actions/sync.ts'
 import type { ReviewFacts } from '../panel/reviewFacts.ts'
-import { isPushed, type NewPullRequest } from '../pullRequest/newPullRequest.ts'
+import type { NewPullRequest } from '../pullRequest/newPullRequest.ts'
 import type { Review } from '../reviewTarget.ts'
 import { useGitReviewPanelState } from '../useGitReviewActionStore.ts'
 import { CommitMessageField } from './CommitMessageField.tsx'
@@ -44,9 +44,7 @@ type Props = {
   newPullRequest: NewPullRequest | undefined
 }
 
-/**
- * Commits changes. With nothing to commit, syncs the branch with its remote or pulls from its source branch.
- */
+/** Commits changes. With nothing to commit, the same button syncs the branch with its remote. */
 export function CommitBox({ review, status, facts, newPullRequest }: Props) {
   const panel = useGitReviewPanelState(review.storeKey)
   const { actionPhase, isCommitting, isSyncing, isPullingFromSource } = panel
@@ -55,10 +53,7 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
   // The commit button doesn't show the progress of merges and new pull requests, because they have buttons of
   // their own.
   const isToldBelow =
-    panel.isMerging ||
-    (newPullRequest &&
-      isPushed(status) &&
-      (actionPhase === 'generating-pr-summary' || actionPhase === 'creating-pr'))
+    panel.isMerging || actionPhase === 'generating-pr-summary' || actionPhase === 'creating-pr'
   const phaseText = actionPhase !== null && !isToldBelow && t(PHASE_LABELS[actionPhase])
   const sync = (command: GitSyncCommand) => syncChoice(review, status, command)
   const { sourceToPull } = facts
@@ -73,17 +68,33 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
       ]
     : []
 
+  const possible = { hasRemote: status.hasRemote, canCreatePr: newPullRequest !== undefined }
+  const mode = effectiveCommitMode(storedMode, possible)
+  const commitChoice = (id: CommitMode): Choice => ({
+    id,
+    ...COMMIT_LOOKS[id],
+    label: t(COMMIT_LOOKS[id].label),
+    run() {
+      if (id !== mode) useSharedSettingsStore.getState().setCommitDefaultAction(id)
+      return commit(review, {
+        pushAfter: id !== 'commit',
+        ...(id === 'commit-push-pr' &&
+          newPullRequest && { afterPush: (handle) => openPullRequest(review, newPullRequest, handle) }),
+      })
+    },
+  })
+
   if (!facts.hasSomethingToCommit && !facts.canSync) {
-    const [pullFromSource] = fromSource
     return (
-      pullFromSource && (
-        <SplitButton
-          main={pullFromSource}
-          variant="secondary"
-          isDisabled={isBusy}
-          busyText={isPullingFromSource && phaseText}
-        />
-      )
+      <SplitButton
+        main={commitChoice('commit')}
+        others={fromSource}
+        menuLabel={t('More ways to sync')}
+        variant="secondary"
+        isDisabled={isBusy}
+        isMainDisabled
+        busyText={isPullingFromSource && phaseText}
+      />
     )
   }
 
@@ -113,27 +124,21 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
     )
   }
 
-  const possible = { hasRemote: status.hasRemote, canCreatePr: newPullRequest !== undefined }
-  const mode = effectiveCommitMode(storedMode, possible)
-  const commitChoice = (id: CommitMode): Choice => ({
-    id,
-    ...COMMIT_LOOKS[id],
-    label: t(COMMIT_LOOKS[id].label),
-    run() {
-      if (id !== mode) useSharedSettingsStore.getState().setCommitDefaultAction(id)
-      return commit(review, {
-        pushAfter: id !== 'commit',
-        ...(id === 'commit-push-pr' &&
-          newPullRequest && { afterPush: (handle) => openPullRequest(review, newPullRequest, handle) }),
-      })
-    },
-  })
   const otherModes = availableCommitModes(possible).filter((other) => other !== mode)
   const canPush = status.hasRemote && status.ahead > 0 && !status.mergeInProgress
-  // The push button below shows the progress of pulls, too, but only appears if there is something to push.
+  // The push button above shows the progress of pulls, too, but only appears if there is something to push.
   const isPulling = isPullingFromSource || (isSyncing && !canPush)
   return (
     <>
+      {canPush && (
+        <SplitButton
+          // If the remote has new commits, too, a push would be rejected, so sync instead.
+          main={sync(needsPush(status) ? 'push' : 'sync')}
+          variant="secondary"
+          isDisabled={isBusy}
+          busyText={isSyncing && !isCommitting && phaseText}
+        />
+      )}
       <CommitMessageField
         review={review}
         isMerging={status.mergeInProgress === true}
@@ -146,15 +151,6 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
         isDisabled={isBusy}
         busyText={(isCommitting || isPulling || actionPhase === 'moving-changes') && phaseText}
       />
-      {canPush && (
-        <SplitButton
-          // If the remote has new commits, too, a push would be rejected, so sync instead.
-          main={sync(needsPush(status) ? 'push' : 'sync')}
-          variant="secondary"
-          isDisabled={isBusy}
-          busyText={isSyncing && !isCommitting && phaseText}
-        />
-      )}
     </>
   )
 }

@@ -23,6 +23,7 @@ type Props = {
   isDisabled: boolean
   /** Disables only the main action. The menu still opens. */
   isMainDisabled?: boolean
+  disabledReason?: string | false | undefined
   /** Shown in place of the label while an action runs. */
   busyText?: string | false | undefined
 }
@@ -35,6 +36,7 @@ export function SplitButton({
   variant = 'primary',
   isDisabled,
   isMainDisabled = false,
+  disabledReason,
   busyText,
 }: Props) {
   const hasMenu = others.length > 0
@@ -43,7 +45,7 @@ export function SplitButton({
   useEffect(() => (isBusy ? () => tellEnd() : undefined), [isBusy])
   return (
     // Ignore a quick second press: Push takes the place of Commit a moment later.
-    <div className="takes-no-hasty-press flex gap-px">
+    <div title={disabledReason || undefined} className="takes-no-hasty-press flex gap-px">
       <Button
         variant={variant}
         isDisabled={isDisabled || isMainDisabled}

@@ -3,10 +3,9 @@ import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import { testProject } from '../../state/app/testStore.ts'
-import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { patchPanel } from '../actions/runPanelAction.ts'
 import { reviewFacts } from '../panel/reviewFacts.ts'
-import { PullRequestRows } from '../pullRequest/PullRequestRows.tsx'
+import { CreatePullRequestRow } from '../pullRequest/CreatePullRequestRow.tsx'
 import { CommitBox } from './CommitBox.tsx'
 
 const project = testProject('shop')
@@ -22,11 +21,8 @@ const wanted = { prKey: 'shop', branch: 'rye', sourceBranch: 'main', defaultTarg
 it.each([
   ['with more changes to commit', 'origin/rye', [{ path: 'rye.ts', status: 'M' }]],
   ['without more changes to commit', 'origin/rye', []],
-  // The pull request's own button can't show the progress yet, because it only appears once the status is
-  // read again after the push. So the commit button shows it.
   ['after the first push of a branch', '', []],
 ])('shows a single progress message for a new pull request, %s', async (_case, tracking, unstaged) => {
-  useGitStatusStore.setState({ ghAvailable: { shop: true } })
   patchPanel(review, { actionPhase: 'generating-pr-summary', isCommitting: true, isCreatingPr: true })
   const status = {
     isRepo: true,
@@ -41,13 +37,15 @@ it.each([
   const facts = reviewFacts(status, {
     source: undefined,
     pullRequest: null,
+    hasForge: true,
+    defaultBranch: 'main',
     isWorktree: false,
     isExperimentWorktree: false,
   })
   await render(
     <>
       <CommitBox review={review} status={status} facts={facts} newPullRequest={wanted} />
-      <PullRequestRows review={review} status={status} newPullRequest={wanted} />
+      <CreatePullRequestRow review={review} status={status} wanted={wanted} />
     </>,
   )
   expect(page.getByText('Writing the summary…').elements()).toHaveLength(1)

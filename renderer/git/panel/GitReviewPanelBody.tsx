@@ -21,6 +21,7 @@ import { offerLostComments } from '../diff/offerLostComments.ts'
 import { ChangedFileSection, type ListMode } from '../list/ChangedFileSection.tsx'
 import { useIsAfterFirstFrame } from '../list/useIsAfterFirstFrame.ts'
 import { useNewPullRequest } from '../pullRequest/newPullRequest.ts'
+import { CreatePullRequestRow } from '../pullRequest/CreatePullRequestRow.tsx'
 import { PullRequestRows } from '../pullRequest/PullRequestRows.tsx'
 import { useGitReviewPanelState } from '../useGitReviewActionStore.ts'
 import { HeldProgramsNotice } from './HeldProgramsNotice.tsx'
@@ -71,6 +72,8 @@ export function GitReviewPanelBody({
   const prKey = targetPrKey(review.project.id, review.worktreePath)
   const pullRequest = useGitStatusStore(({ prData }) => prData[prKey])
   const newPullRequest = useNewPullRequest(review, status, source)
+  const hasForge = useGitStatusStore(({ ghAvailable }) => ghAvailable[review.project.id] === true)
+  const defaultBranch = useGitStatusStore(({ branches }) => branches[review.project.id]?.defaultBranch)
   const isMovingChanges = actionPhase === 'moving-changes'
   if (!status && readError === undefined) return <CenteredLoader size="md" />
   if (!status) {
@@ -93,6 +96,8 @@ export function GitReviewPanelBody({
   const facts = reviewFacts(status, {
     source,
     pullRequest,
+    hasForge,
+    defaultBranch,
     isWorktree: review.isWorktree,
     isExperimentWorktree: findExperimentByWorktree(review.project.id, review.worktreePath) !== undefined,
   })
@@ -171,6 +176,10 @@ export function GitReviewPanelBody({
           data-keep-clear-of-toasts
           className={`flex shrink-0 flex-col gap-2 border-t border-border py-2 empty:hidden ${list.mode === 'panel' ? 'px-2' : ''}`}
         >
+          {/* The buttons to commit, open a pull request and merge must never move. Otherwise, a second press could
+              start another action. So they come last, and everything that appears or changes its height is above
+              them. */}
+          <PullRequestRows review={review} status={status} />
           {status.mergeInProgress && (
             <MergeConflictActions
               review={review}
@@ -180,14 +189,18 @@ export function GitReviewPanelBody({
             />
           )}
           <SlowWriterNotice review={review} />
-          {isAfterFirstFrame && (
+          {isAfterFirstFrame && status.isRepo && (
             <CommitBox review={review} status={status} facts={facts} newPullRequest={newPullRequest} />
           )}
-          <PullRequestRows review={review} status={status} newPullRequest={newPullRequest} />
-          {facts.sourceToMergeInto && (
+          {facts.takesPullRequests && (
+            <CreatePullRequestRow review={review} status={status} wanted={newPullRequest} />
+          )}
+          {facts.takesMerges && (
             <MergeIntoSourceButton
               review={review}
-              branch={facts.sourceToMergeInto}
+              status={status}
+              sourceBranch={source?.sourceBranch ?? undefined}
+              canMerge={facts.canMerge}
               onMergeAndRemove={onMergeAndRemove}
             />
           )}

@@ -1,4 +1,6 @@
 import { GitPullRequestCreate, SquarePen } from 'lucide-react'
+import { useState } from 'react'
+import type { GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
@@ -8,24 +10,32 @@ import { PHASE_LABELS } from '../commit/phaseLabels.ts'
 import { type Choice, SplitButton } from '../commit/SplitButton.tsx'
 import type { Review } from '../reviewTarget.ts'
 import { useGitReviewPanelState } from '../useGitReviewActionStore.ts'
-import type { NewPullRequest } from './newPullRequest.ts'
+import { CreatePullRequestDialog } from './CreatePullRequestDialog.tsx'
+import { isPushed, type NewPullRequest } from './newPullRequest.ts'
 
 type Mode = 'dialog' | 'auto'
 
-type Props = { review: Review; wanted: NewPullRequest; onOpenDialog: () => void }
+type Props = {
+  review: Review
+  status: GitStatusEntry
+  /** Undefined if there is nothing to open a pull request for. */
+  wanted: NewPullRequest | undefined
+}
 
 /**
  * Opens a pull request at once, or a dialog to check its texts first. The last choice becomes the main
  * button.
  */
-export function CreatePullRequestRow({ review, wanted, onOpenDialog }: Props) {
+export function CreatePullRequestRow({ review, status, wanted }: Props) {
   const { actionPhase, isCreatingPr } = useGitReviewPanelState(review.storeKey)
   const { mode, remember } = useCreateMode(review)
   const isOurs = actionPhase === 'generating-pr-summary' || actionPhase === 'creating-pr'
   const isBusy = isOurs || (mode === 'auto' && isCreatingPr)
+  const [dialog, setDialog] = useState<{ wanted: NewPullRequest; isOpen: boolean }>()
 
   async function start(by: Mode): Promise<void> {
-    if (by === 'dialog' || !(await createPullRequest(review, wanted))) onOpenDialog()
+    if (!wanted) return
+    if (by === 'dialog' || !(await createPullRequest(review, wanted))) setDialog({ wanted, isOpen: true })
   }
   const choices: Record<Mode, Choice> = {
     auto: {
@@ -43,22 +53,33 @@ export function CreatePullRequestRow({ review, wanted, onOpenDialog }: Props) {
   }
   const other: Mode = mode === 'auto' ? 'dialog' : 'auto'
   return (
-    <SplitButton
-      variant="secondary"
-      main={choices[mode]}
-      others={[
-        {
-          ...choices[other],
-          run() {
-            remember(other)
-            void start(other)
+    <>
+      <SplitButton
+        variant="secondary"
+        main={choices[mode]}
+        others={[
+          {
+            ...choices[other],
+            run() {
+              remember(other)
+              void start(other)
+            },
           },
-        },
-      ]}
-      menuLabel={t('Other ways to create it')}
-      isDisabled={isBusy || actionPhase !== null}
-      busyText={isBusy && t(PHASE_LABELS[isOurs ? actionPhase : 'creating-pr'])}
-    />
+        ]}
+        menuLabel={t('Other ways to create it')}
+        isDisabled={!wanted || !isPushed(status) || isBusy || actionPhase !== null}
+        disabledReason={wanted && !isPushed(status) && t('Push the branch first.')}
+        busyText={isBusy && t(PHASE_LABELS[isOurs ? actionPhase : 'creating-pr'])}
+      />
+      {dialog && (
+        <CreatePullRequestDialog
+          review={review}
+          wanted={wanted ?? dialog.wanted}
+          isOpen={dialog.isOpen}
+          onClose={() => setDialog({ ...dialog, isOpen: false })}
+        />
+      )}
+    </>
   )
 }
 

@@ -69,7 +69,7 @@ export function PrStatusRow({ review, prKey, branch }: Props) {
       ...(worktreePath && { worktreePath }),
     })
   return (
-    <section aria-label={t('Pull request')} className="flex flex-col gap-1.5 border-t border-separator pt-2">
+    <section aria-label={t('Pull request')} className="flex flex-col gap-1.5 border-b border-separator pb-2">
       <div className="flex min-w-0 items-center gap-1.5 text-sm">
         <span className={`flex shrink-0 items-center gap-1.5 text-xs font-medium ${tone}`}>
           <span aria-hidden className="size-2 rounded-full bg-current" />

@@ -48,9 +48,9 @@ export const askToLeaveEditsOut = (): Promise<boolean> =>
   })
 
 /**
- * Whether the pull request can be merged now. Always asks a question, because "Merge" appears where the user has
- * just pressed "Create pull request", and a merge can't be undone. If some commits aren't pushed yet, offers to
- * push them instead. The merge then has to wait until the checks of these commits have finished.
+ * Whether the pull request can be merged now. Always asks a question, because a merge can't be undone. If some
+ * commits aren't pushed yet, offers to push them instead. The merge then has to wait until the checks of these
+ * commits have finished.
  */
 export async function isReadyToMerge(
   review: Review,

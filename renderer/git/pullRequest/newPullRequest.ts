@@ -9,10 +9,7 @@ import type { ReviewTarget } from '../reviewTarget.ts'
 /** A pull request that could be opened for the branch under review. */
 export type NewPullRequest = { prKey: string; branch: string; sourceBranch: string; defaultTarget: string }
 
-/**
- * Whether all commits are pushed. Until then, git review hides the row that opens a pull request and shows
- * its progress.
- */
+/** Whether all commits are pushed. Until then, git review doesn't open a pull request. */
 export const isPushed = ({ tracking, ahead }: GitStatusEntry): boolean => Boolean(tracking) && ahead === 0
 
 type Facts = {
