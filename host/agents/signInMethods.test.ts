@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
-import { commandLine, describeSignIn } from './signInMethods.ts'
+import { commandLine } from '../terminals/commandLine.ts'
+import { describeSignIn } from './signInMethods.ts'
 
 it('lists API keys after the other sign-in methods, and omits sign-ins with a device code', () => {
   const methods = [

@@ -4,6 +4,7 @@ import {
   type AuthMethod,
   AuthMethodSchema,
 } from '../../renderer/contracts/records/agents/agentStatus.ts'
+import { commandLine } from '../terminals/commandLine.ts'
 import type { AgentDefinition } from './agentTable.ts'
 
 /** Returns the ways to sign in to an agent, and the command for signing in through a terminal. */
@@ -82,18 +83,3 @@ const programName = (command: string) =>
     .split(/[\\/]/)
     .at(-1)!
     .replace(/\.(?:cmd|exe|bat)$/i, '')
-
-/**
- * Returns a command as typed into a terminal. On Windows that is PowerShell, where a quoted program
- * is only text without the operator `&`.
- */
-export function commandLine(parts: readonly string[], platform = process.platform): string {
-  if (platform === 'win32') {
-    const words = parts.map((part) =>
-      /^[\w%+=:./\\-]+$/.test(part) ? part : `'${part.replaceAll("'", "''")}'`,
-    )
-    return (words[0]?.startsWith("'") ? '& ' : '') + words.join(' ')
-  }
-  const isPlain = (part: string) => /^[\w@%+=:,./-]+$/.test(part)
-  return parts.map((part) => (isPlain(part) ? part : `'${part.replaceAll("'", `'\\''`)}'`)).join(' ')
-}
