@@ -38,7 +38,7 @@ export async function trustRepository(read: ReadGit, folder: string): Promise<Tr
 }
 
 /** Returns the address of the project's remote, or undefined if there is none. */
-export const findProjectRemote = async (read: ReadGit, folder: string): Promise<string | undefined> =>
+export const findProjectAddress = async (read: ReadGit, folder: string): Promise<string | undefined> =>
   (await readRemotes(read, folder)).remote
 
 /** Returns the names of the project's remotes: its own, and the original if the user works in a fork. */

@@ -15,7 +15,7 @@ import {
   describeCommits,
   findCommits,
   findForeignCommits,
-  findProjectRemote,
+  findProjectAddress,
   isCovered,
   type ReadGit,
   type Trust,
@@ -178,7 +178,7 @@ export async function findUntrusted(
     const foreign = await findForeignCommits(read, repository, trust, commit)
     if (foreign.length === 0) continue
     // The clone of a fork may have replaced the folder. Then ask about the whole repository.
-    if (trust.remote && trust.remote !== (await findProjectRemote(read, place))) return { folder, appliesTo }
+    if (trust.remote && trust.remote !== (await findProjectAddress(read, place))) return { folder, appliesTo }
     const commits = await describeCommits(read, place, foreign)
     if (startPoint !== 'HEAD') return { folder, appliesTo, branch: startPoint, commits }
     // Name the branch only if a yes to it covers the commit. It doesn't cover one that is being merged.
