@@ -79,8 +79,6 @@ async function sync({ project, fork, ada, mine }: World): Promise<string> {
 }
 
 const publish = 'git push -u origin review in a terminal to publish it on origin.'
-const updateOrPublish =
-  'git push ada HEAD:patch in a terminal to update that one, or git push -u origin review to publish yours.'
 const review = (...options: string[]) => ['switch', '--quiet', '--create', 'review', ...options]
 
 /** Checks out a branch in `mine`. */
@@ -89,7 +87,7 @@ type CheckOut = (world: World) => unknown
 it.each<[string, CheckOut, string]>([
   ["the user's own branch", ({ mine }) => mine.git(...review()), 'project/review'],
   ["a contributor's branch under its own name", ({ mine }) => mine.git('switch', 'patch'), 'ada/patch'],
-  ["a contributor's branch", ({ mine }) => mine.git(...review('ada/patch')), updateOrPublish],
+  ["a contributor's branch", ({ mine }) => mine.git(...review('ada/patch')), publish],
   ["a contributor's main branch", ({ mine }) => mine.git(...review('ada/main')), publish],
   [
     "a contributor's branch, although the user pushes everything to origin",
@@ -97,7 +95,22 @@ it.each<[string, CheckOut, string]>([
       mine.git('config', 'remote.pushDefault', 'origin')
       mine.git(...review('ada/patch'))
     },
-    updateOrPublish,
+    publish,
+  ],
+  [
+    "a contributor's branch that follows a URL, although the user pushes everything to origin",
+    ({ mine }) => {
+      mine.git('config', 'remote.pushDefault', 'origin')
+      mine.git(...review('--no-track', 'ada/patch'))
+      mine.git('config', 'branch.review.remote', 'https://example.com/ada')
+      mine.git('config', 'branch.review.merge', 'refs/heads/patch')
+    },
+    publish,
+  ],
+  [
+    "the project's main branch if the user pushes everything to the URL of their fork",
+    ({ mine, fork }) => mine.git('config', 'remote.pushDefault', fork.path),
+    'fork/main',
   ],
   [
     "a contributor's branch if the project has another one with its name",
@@ -111,10 +124,11 @@ it.each<[string, CheckOut, string]>([
   [
     "a contributor's branch whose name is a shell command",
     ({ mine }) => {
+      mine.git('config', 'remote.pushDefault', 'origin')
       mine.git('push', '--quiet', 'ada', 'ada/patch:refs/heads/fix;$(id)')
-      mine.git(...review('ada/fix;$(id)'))
+      mine.git('switch', '--quiet', 'fix;$(id)')
     },
-    updateOrPublish.replace('HEAD:patch', "'HEAD:fix;$(id)'"),
+    publish.replace('review', "'fix;$(id)'"),
   ],
   [
     "the user's own branch after a contributor's",

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { HostError } from '../http/hostError.ts'
+import { commandLine } from '../terminals/commandLine.ts'
 import { findProjectRemotes } from '../trust/foreignCommits.ts'
 import { checkRef, checkRemote, checkRemoteUrl } from './checkNames.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
@@ -340,24 +341,24 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
     const sentence = `The branch "${branch}" has no commit yet, so there is nothing to push. Commit something first.`
     throw new HostError(409, 'no_commit', sentence)
   }
-  const set = await readPushSettings(folder, branch, tracking)
-  const remote = await choosePushRemote(folder, options.remote, tracking, set)
-  await refuseContribution(folder, branch, remote, set)
-  if (tracking === '' && !set.isAddress) await refuseFormerMain(folder, branch, remote)
+  const followed = await readFollowed(folder, branch)
+  const remote = await choosePushRemote(folder, branch, options.remote, tracking, followed)
+  await refuseContribution(folder, branch, remote, followed)
+  const isUrl = !(await isRemote(folder, remote))
+  if (tracking === '' && !isUrl) await refuseFormerMain(folder, branch, remote)
   // If a branch tracks another local branch, make it track the pushed remote branch instead. Otherwise, the
   // pushed commits would still count as ahead. After a push to a URL, there is no remote branch to track.
-  const setUpstream =
-    !set.isAddress && ((options.setUpstream ?? tracking === '') || (await followsLocalBranch(folder, branch)))
+  const setUpstream = !isUrl && ((options.setUpstream ?? tracking === '') || followed?.remote === '.')
   // A branch may track a remote branch with another name, such as main. The user's settings then
   // decide where it is pushed.
   const leaveToGit = tracking !== '' && !setUpstream && !options.branch
-  const theirs = set.isAddress ? set.theirs : branch
+  const theirs = isUrl && remote === followed?.remote ? followed.branch : branch
   const target = leaveToGit ? [] : [`refs/heads/${branch}:refs/heads/${theirs}`]
   try {
     const upstream = setUpstream ? ['--set-upstream'] : []
     // If the remote is configured as a mirror, Git refuses to push a single branch. It would only push all
     // branches at once, and delete those that others have pushed.
-    const single = set.isAddress ? [] : ['-c', `remote.${remote}.mirror=false`]
+    const single = isUrl ? [] : ['-c', `remote.${remote}.mirror=false`]
     await git(folder, [...single, 'push', '--progress', ...upstream, '--', remote, ...target])
   } catch (error) {
     if (!(error instanceof GitFailure)) throw error
@@ -377,107 +378,72 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
   }
 }
 
+/** The branch that another one follows. */
+type Followed = {
+  /** The remote's name or URL. A dot if the branch is a local one. */
+  remote: string
+  /** The branch's name there. For a pull request that `gh` has checked out, this is `refs/pull/12/head`. */
+  branch: string
+}
+
+/** Reads the settings, because Git itself only names a followed branch if it can fetch it from a named remote. */
+async function readFollowed(folder: string, branch: string): Promise<Followed | undefined> {
+  const read = async (name: string) =>
+    (await runGit(folder, ['config', '--null', '--get', `branch.${branch}.${name}`])).output
+      .toString('utf8')
+      .replace('\0', '')
+  const [remote, ref] = await Promise.all([read('remote'), read('merge')])
+  return remote && ref ? { remote, branch: ref.replace(/^refs\/heads\//, '') } : undefined
+}
+
 /**
  * Throws if the push would publish a contributor's branch in the project's repository, where CI could run it with the
- * project's secrets. That is a branch that follows one of another remote. Once the user has published it in a
- * terminal, it follows that copy. The commits don't get into the contributor's branch by themselves either, because
- * the user may have begun a branch of their own there.
+ * project's secrets. A branch is a contributor's if it follows one in another repository. The user can publish it in a
+ * terminal, and it then follows the published branch.
+ *
+ * The commits aren't pushed to the followed branch instead, because the user may have begun a branch of their own there.
  */
 async function refuseContribution(
   folder: string,
   branch: string,
   remote: string,
-  { from, theirs }: PushSettings,
+  followed: Followed | undefined,
 ): Promise<void> {
-  if (['', '.', remote].includes(from)) return
+  if (!followed || followed.remote === '.') return
+  // Only its author can push to a pull request. Git would create a new branch, and the pull request wouldn't get the
+  // commits.
+  const isPullRequest = followed.branch.startsWith('refs/')
   const projects = await findProjectRemotes(readSafely, folder)
-  if (!projects.includes(remote) || projects.includes(from)) return
-  // Don't suggest to update a branch that the project has, too. It may be the main branch of the repository that the
-  // user has forked.
-  const copy = `refs/remotes/${remote}/${theirs}`
-  const isShared = await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', copy])
-  throw contributorsBranch(remote, branch, isShared ? undefined : { from, theirs })
+  if (!isPullRequest && (!projects.includes(remote) || projects.includes(followed.remote))) return
+  // A contributor may have chosen a name that contains a command.
+  const publish = commandLine(['git', 'push', '-u', remote, branch])
+  const sentence = `This branch comes from another repository. Run ${publish} in a terminal to publish it on ${remote}.`
+  throw new HostError(409, 'contributors_branch', sentence)
 }
 
-/** Explains how to publish a branch. `source` is the branch that it follows, and that the user may want to update. */
-function contributorsBranch(
-  remote: string,
-  branch: string,
-  source?: Pick<PushSettings, 'from' | 'theirs'>,
-): Error {
-  const publish = `git push -u ${remote} ${quote(branch)}`
-  let sentence = `This branch comes from another repository. Run ${publish} in a terminal to publish it on ${remote}.`
-  if (source) {
-    const { from, theirs } = source
-    const update = `git push ${from} ${quote(`HEAD:${theirs}`)}`
-    sentence = `This branch comes from ${from}/${theirs}. Run ${update} in a terminal to update that one, or ${publish} to publish yours.`
-  }
-  return new HostError(409, 'contributors_branch', sentence)
-}
+const isRemote = async (folder: string, name: string) =>
+  (await readRemotes(await requireRepository(folder))).some((remote) => remote.name === name)
 
-/** Quotes a branch's name for a shell. A contributor may have chosen one that contains a command. */
-const quote = (name: string) =>
-  /[^\w./:-]/.test(name) ? `'${name.replaceAll("'", String.raw`'\''`)}'` : name
-
-type PushSettings = {
-  /** The remote of the branch that this one follows, or its URL. A dot if that is a local branch. */
-  from: string
-  /**
-   * The remote that is configured for pushes, for this branch or in general, or else
-   * the one that the branch tracks.
-   */
-  to: string
-  isForPushes: boolean
-  /**
-   * Whether `to` is a URL instead of a remote's name. `gh pr checkout` stores a contributor's fork this way.
-   */
-  isAddress: boolean
-  /** The branch's name on the remote. */
-  theirs: string
-}
-
-async function readPushSettings(folder: string, branch: string, tracking: string): Promise<PushSettings> {
-  const fields = '--format=%(push:remotename)%00%(upstream:remotename)'
-  const [to = '', from = ''] = (await git(folder, ['for-each-ref', fields, `refs/heads/${branch}`]))
-    .trimEnd()
-    .split('\0')
-  const merge = await readFollowed(folder, branch)
-  // Refuse to push a branch that was checked out from a pull request, because only the pull request's author
-  // can push to it. Git would create a new branch on the remote instead, and the pull request wouldn't get
-  // the commits.
-  if (/^refs\/(?!heads\/)/.test(merge)) throw contributorsBranch(await chooseRemote(folder, 'origin'), branch)
-  const remotes = await readRemotes(await requireRepository(folder))
-  const isKnown = remotes.some(({ name }) => name === to)
-  const isAddress = !isKnown && tracking === '' && /[:/]/.test(to)
-  const theirs = merge.replace('refs/heads/', '') || branch
-  return isKnown || isAddress
-    ? { from, to, isForPushes: to !== from, isAddress, theirs }
-    : { from, to: '', isForPushes: false, isAddress, theirs }
-}
-
-/** Reads from the settings which branch is tracked. This also works if that branch was never fetched. */
-const readFollowed = async (folder: string, branch: string) =>
-  (await runGit(folder, ['config', '--local', '--null', '--get', `branch.${branch}.merge`])).output
-    .toString('utf8')
-    .replace('\0', '')
-
-/** Chooses the remote for a push. Clients pass "origin" for the default remote, whatever its name is. */
+/**
+ * Returns the name of the remote to push to. After `gh pr checkout`, that can be the URL of a contributor's fork. Clients
+ * pass "origin" for the default remote, whatever its name is, but the user's settings for pushes come first.
+ */
 async function choosePushRemote(
   folder: string,
+  branch: string,
   wanted: string | undefined,
   tracking: string,
-  { to, isForPushes }: PushSettings,
+  followed: Followed | undefined,
 ): Promise<string> {
-  const isUsual = wanted === undefined || wanted === 'origin'
-  return to !== '' && isUsual && (isForPushes || wanted === undefined)
-    ? to
+  // Without such settings, this is the remote that the branch follows.
+  const set = (
+    await git(folder, ['for-each-ref', '--format=%(push:remotename)', `refs/heads/${branch}`])
+  ).trim()
+  const isMeant = wanted === undefined || (wanted === 'origin' && set !== followed?.remote)
+  return isMeant && (/[:/]/.test(set) || (await isRemote(folder, set)))
+    ? set
     : chooseRemote(folder, wanted, tracking)
 }
-
-const followsLocalBranch = async (folder: string, branch: string) =>
-  (await git(folder, ['for-each-ref', '--format=%(upstream)', `refs/heads/${branch}`])).startsWith(
-    'refs/heads/',
-  )
 
 const isBehind = ({ printed }: GitFailure) => /\[rejected\].*\((fetch first|non-fast-forward)\)/.test(printed)
 
