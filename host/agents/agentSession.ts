@@ -171,11 +171,6 @@ const CAPABILITIES: ClientCapabilities = {
 const AUTH_REQUIRED = -32000
 const REQUEST_CANCELLED = -32800
 /**
- * How long a finished turn waits to learn whether the agent has accepted a message that was sent during the
- * turn.
- */
-const STEER_LIMIT_MS = 5000
-/**
  * The error code that an adapter, the program that connects an agent to the host, sends after the agent has
  * ended and its session is lost.
  */
@@ -304,7 +299,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
       else listener.onOwnFailure?.(update.content.text)
       return
     }
-    state.steered.note(update)
+    state.steered.noteUpdate(update)
     state.meter.note(update)
     const counted = usageOfModelCall(update)
     if (counted) {
@@ -598,8 +593,6 @@ function describeSession(
 ): AgentSession {
   const { countsByModel, dropsUnknownCommands, recordsFailures, recordsMessages } = definition
   let wanted: ThreadConfig | undefined
-  /** Messages that were sent during the turn, and that the agent hasn't accepted or refused yet. */
-  const unanswered = new Set<Promise<void>>()
   let stops = 0
 
   async function configure(config: ThreadConfig): Promise<boolean> {
@@ -728,12 +721,6 @@ function describeSession(
         state.turns -= 1
         state.hasFailed = false
         state.heldRemark = undefined
-        // Wait until the agent has accepted or refused all messages that were sent during the turn. One that
-        // came too late is sent as the next message.
-        if (!wasCutOff && unanswered.size > 0) {
-          const limit = new Promise((resolve) => setTimeout(resolve, STEER_LIMIT_MS).unref())
-          await Promise.race([Promise.all(unanswered), limit])
-        }
         await steered.end(wasCutOff)
         program.noteTurnEnd()
       }
@@ -742,21 +729,21 @@ function describeSession(
     async steer(prompt, onRead) {
       const { steering } = (about._meta ?? {}) as { steering?: { supported?: boolean } }
       if (!steering?.supported) return false
+      const message = wellFormedPrompt(prompt)
       const sentAt = Date.now()
-      const wasRead = recordsMessages && (() => hasCodexRead(definition, id, prompt, sentAt))
-      const handed = state.steered.hand(onRead, wasRead)
-      const isTaken = agent
+      const isRecorded = recordsMessages && (() => hasCodexRead(definition, id, message, sentAt))
+      const isAccepted = agent
         .request<{ outcome?: string }>('_session/steering', {
           sessionId: id,
-          prompt: wellFormedPrompt(prompt),
+          prompt: message,
           _meta: { steering: { idleBehavior: 'promptRequired' } },
         })
-        .then(({ outcome }) => outcome === 'injected')
-      const noted = isTaken.catch(() => false).then((answer) => state.steered.answer(handed, answer))
-      unanswered.add(noted)
-      await noted
-      unanswered.delete(noted)
-      return isTaken
+        .then(
+          ({ outcome }) => outcome === 'injected',
+          () => false,
+        )
+      state.steered.steer({ onRead, isRecorded }, isAccepted)
+      return isAccepted
     },
     changeGoal: (change) => agent.request('_session/goal', { sessionId: id, ...change }),
     cancel() {

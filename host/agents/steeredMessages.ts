@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable'
 
 /**
@@ -9,23 +10,19 @@ export type SteeredMessages = {
   /** Call when a message begins a turn. */
   begin(reports?: PromptReports): void
   /**
-   * Call when a message is sent during the turn. `wasRead` finds out whether the model has read the message
-   * without the agent reporting that.
+   * Call when a message is sent during the turn. `isAccepted` resolves when the agent has accepted or refused
+   * it. Until then, no update counts as a sign that the model has read the message.
    */
-  hand(onRead?: () => void, wasRead?: () => Promise<boolean>): Handed
-  /**
-   * Call when the agent has accepted or refused a message that was sent during the turn. Until then, no
-   * update counts as a sign that the model has read the message.
-   */
-  answer(handed: Handed, isTaken: boolean): void
-  note(update: SessionUpdate): void
-  /** Call when the agent reports what has happened to a message. Only some agents do. */
+  steer(message: SteeringMessage, isAccepted: Promise<boolean>): void
+  noteUpdate(update: SessionUpdate): void
+  /** Call when the agent reports what has happened to a message. Only Claude does. */
   noteFate(messageId: string, fate: string): void
   /**
    * Call when the agent is stopped. From then on, no update counts as a sign that the model has read a
    * message. `stopAgain` is called if the agent begins with a message all the same.
    */
   stop(stopAgain: () => void): void
+  /** Call at the end of the turn. Resolves when it is known which messages the model has read. */
   end(wasCutOff: boolean): Promise<void>
 }
 
@@ -40,102 +37,107 @@ export type PromptReports = {
   onDropped?(): void
 }
 
-type Handed = {
+type SteeringMessage = {
   onRead?: (() => void) | undefined
-  wasRead?: (() => Promise<boolean>) | undefined
-  onAnswerBegun?: (() => void) | undefined
-  onDropped?: (() => void) | undefined
-  isTaken: boolean
+  /** Looks the message up in the agent's record of what its model has read. Only Codex has one. */
+  isRecorded?: (() => Promise<boolean>) | undefined
 }
+
+type Message = PromptReports & SteeringMessage & { isAccepted: boolean }
 
 const OUTPUT: readonly string[] = ['agent_message_chunk', 'agent_thought_chunk', 'tool_call']
 
 /** How long Codex may take to record that its model has read a message. */
 const RECORD_MS = 100
+/** How long a finished turn waits to learn whether the agent has accepted a message. */
+const ACCEPT_LIMIT_MS = 5000
 
 export function trackSteeredMessages(): SteeredMessages {
-  const unread = new Set<Handed>()
+  const unread = new Set<Message>()
   /** The message that began the turn, until the model begins to answer it. */
-  let unanswered: Handed | undefined
+  let unanswered: Message | undefined
+  /** Resolves when the agent has accepted or refused all messages that were sent during the turn. */
+  let decided: Promise<unknown> = Promise.resolve()
   /**
    * Messages whose id isn't known yet, the oldest first. Agents choose the ids, and report them in the order
    * in which they got the messages, so each reported id belongs to the first message here.
    */
-  let unnamed: Handed[] = []
-  const named = new Map<string, Handed>()
-  let tellsFates = false
+  let unnamed: Message[] = []
+  const named = new Map<string, Message>()
+  let reportsFates = false
   /** Defined from the moment when the agent is stopped until the next turn. */
   let stopAgain: (() => void) | undefined
 
-  function read(handed: Handed): void {
-    handed.onDropped = undefined
-    if (unread.delete(handed)) handed.onRead?.()
+  function read(message: Message): void {
+    message.onDropped = undefined
+    if (unread.delete(message)) message.onRead?.()
   }
 
-  function lookUpSoon(handed: Handed): void {
-    const lookUp = async () => {
-      if (unread.has(handed) && (await handed.wasRead?.())) read(handed)
-    }
-    setTimeout(() => void lookUp(), RECORD_MS)
+  async function lookUpSoon(message: Message): Promise<void> {
+    await wait(RECORD_MS, undefined, { ref: false })
+    if (unread.has(message) && (await message.isRecorded?.())) read(message)
   }
 
   return {
     begin(reports) {
       stopAgain = undefined
-      unanswered = { ...reports, isTaken: true }
+      unanswered = { ...reports, isAccepted: true }
       unread.clear()
       unread.add(unanswered)
       unnamed = [unanswered]
     },
-    hand(onRead, wasRead) {
-      const handed = { onRead, wasRead, isTaken: false }
-      unread.add(handed)
-      unnamed.push(handed)
-      return handed
+    steer(sent, isAccepted) {
+      const message: Message = { ...sent, isAccepted: false }
+      unread.add(message)
+      unnamed.push(message)
+      const decision = isAccepted.then((accepts) => {
+        message.isAccepted = accepts
+        // Unless Codex is running a command, its model reads the message at once.
+        if (accepts) return void lookUpSoon(message)
+        unread.delete(message)
+        unnamed = unnamed.filter((other) => other !== message)
+      })
+      decided = Promise.all([decided, decision])
     },
-    answer(handed, isTaken) {
-      handed.isTaken = isTaken
-      // Unless Codex is running a command, its model reads the message at once.
-      if (isTaken) return lookUpSoon(handed)
-      unread.delete(handed)
-      unnamed = unnamed.filter((other) => other !== handed)
-    },
-    note({ sessionUpdate }) {
+    noteUpdate({ sessionUpdate }) {
       if (stopAgain) return
       // Until its model has read the message, Claude only does work of its own.
-      const isBusy = tellsFates && unanswered && unread.has(unanswered)
+      const isBusy = reportsFates && unanswered && unread.has(unanswered)
       if (!isBusy && OUTPUT.includes(sessionUpdate)) {
         unanswered?.onAnswerBegun?.()
         unanswered = undefined
       }
       // Codex reports its usage after each step. Its model then reads the messages that Codex has accepted,
       // unless Codex summarizes the conversation first.
-      if (sessionUpdate !== 'usage_update' || tellsFates) return
-      for (const handed of [...unread].filter(({ isTaken }) => isTaken)) {
-        if (handed.wasRead) lookUpSoon(handed)
-        else read(handed)
+      if (sessionUpdate !== 'usage_update' || reportsFates) return
+      for (const message of [...unread].filter(({ isAccepted }) => isAccepted)) {
+        if (message.isRecorded) void lookUpSoon(message)
+        else read(message)
       }
     },
     noteFate(messageId, fate) {
-      tellsFates = true
-      const handed = fate === 'queued' ? unnamed.shift() : named.get(messageId)
-      if (!handed) return
-      if (fate === 'queued') named.set(messageId, handed)
+      reportsFates = true
+      const message = fate === 'queued' ? unnamed.shift() : named.get(messageId)
+      if (!message) return
+      if (fate === 'queued') named.set(messageId, message)
       else if (fate === 'started') {
-        read(handed)
+        read(message)
         stopAgain?.()
       } else {
         named.delete(messageId)
-        if (fate === 'cancelled') handed.onDropped?.()
+        if (fate === 'cancelled') message.onDropped?.()
       }
     },
     stop: (again) => void (stopAgain = again),
     async end(wasCutOff) {
-      const left = [...unread].filter(({ isTaken }) => isTaken)
+      if (!wasCutOff) await Promise.race([decided, wait(ACCEPT_LIMIT_MS, undefined, { ref: false })])
+      decided = Promise.resolve()
+      const left = [...unread]
       unread.clear()
       unanswered = undefined
       unnamed = []
-      for (const { onRead, wasRead } of left) if (!wasCutOff || (await wasRead?.())) onRead?.()
+      for (const { isAccepted, isRecorded, onRead } of left)
+        if (wasCutOff ? await isRecorded?.() : isAccepted) onRead?.()
     },
   }
 }

@@ -132,7 +132,7 @@ export class MessageTurn extends Turn {
     const answers = isDeaf && questions.whenAnswered
     if (answers) return ignoreFailure(answers.then(() => this.steer()))
     this.#idWithAgent = input.id
-    const isTaken = await this.#offer(input, blocks).catch(() => false)
+    const isTaken = await this.#offer(input, blocks)
     if (isTaken || this.#idWithAgent !== input.id) return
     this.#idWithAgent = undefined
     // The agent took no messages during its work, but now it only waits for the tasks that it has delegated.
