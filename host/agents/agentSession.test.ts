@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import type { ContentBlock } from '@agentclientprotocol/sdk/unstable'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import { testFolder } from '../git/testRepository.ts'
@@ -110,8 +111,12 @@ it('reports a message that a stopped agent has dropped, and stops it again if it
 const READS_SILENTLY = `
   const [record, sessionId] = process.argv.slice(1)
   const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))
-  const read = ([{ text }]) => {
-    const payload = { type: 'message', role: 'user', content: [{ type: 'input_text', text }] }
+  const read = (prompt) => {
+    const content = prompt.map(({ type, text, data, name, uri }) =>
+      type === 'image'
+        ? { type: 'input_image', image_url: 'data:image/png;base64,' + data }
+        : { type: 'input_text', text: text ?? '[@' + name + '](' + uri + ')' })
+    const payload = { type: 'message', role: 'user', content }
     const line = { timestamp: new Date(), type: 'response_item', payload }
     require('fs').appendFileSync(record, JSON.stringify(line) + '\\n')
   }
@@ -158,11 +163,13 @@ it('reports which messages a model has read, even if it is stopped before it ans
     listener: { onUpdate() {}, onOptionsChanged() {} } as never,
   })
   const read: string[] = []
-  const steer = (text: string) => session.steer([{ type: 'text', text }], () => read.push(text))
+  const steer = (text: string, ...more: ContentBlock[]) =>
+    session.steer([...more, { type: 'text', text }], () => read.push(text))
   const turn = session.prompt([{ type: 'text', text: 'Go on' }])
   await steer('After this step')
   await vi.waitFor(() => expect(read).toEqual(['After this step']))
-  await steer('At once')
+  const picture = { type: 'image' as const, mimeType: 'image/png', data: 'A'.repeat(200_000) }
+  await steer('At once', picture)
   await vi.waitFor(() => expect(read).toEqual(['After this step', 'At once']))
   await steer('Just in time')
   await steer('Go on')

@@ -26,15 +26,19 @@ export async function readEndOfCodexRecord(
 export async function hasCodexRead(
   definition: Pick<AgentDefinition, 'home' | 'env'>,
   sessionId: string,
-  [first]: readonly ContentBlock[],
+  prompt: readonly ContentBlock[],
   sentAt: number,
 ): Promise<boolean> {
-  if (first?.type !== 'text') return false
-  const lines = await readEndOfCodexRecord(definition, sessionId).catch(() => [])
-  const message = `"role":"user","content":[{"type":"input_text","text":${JSON.stringify(first.text)}`
-  // Every line begins with its time, so the lines are in alphabetical order.
-  const sent = `{"timestamp":"${new Date(sentAt).toISOString()}`
-  return lines.some((line) => line >= sent && line.includes(message))
+  const file = await findRecord(codexHome(definition), sessionId)
+  const lines = file ? await readLinesSince(file, sentAt).catch(() => []) : []
+  // Codex also records texts of its own as messages of the user, so look for the words of this one. Files
+  // reach Codex as links.
+  const texts = prompt.flatMap((block) => {
+    if (block.type === 'text') return block.text
+    return block.type === 'resource_link' ? `[@${block.name}](${block.uri})` : []
+  })
+  const items = texts.map((text) => `{"type":"input_text","text":${JSON.stringify(text)}`)
+  return lines.some((line) => line.includes('"role":"user"') && items.some((item) => line.includes(item)))
 }
 
 type Begun = { cwd: string; since: number; taken: ReadonlySet<string>; writtenSince?: number }
@@ -122,9 +126,21 @@ async function recordsOfDay(root: string, time: number): Promise<string[]> {
   return (await Promise.all(lists)).flat()
 }
 
-export async function readLastLines(path: string): Promise<string[]> {
-  const start = Math.max((await stat(path)).size - TAIL_BYTES, 0)
-  const lines = (await readPart(path, start, TAIL_BYTES)).split('\n')
+/** Returns the lines that were added since this time. They can be long, because they include pictures. */
+async function readLinesSince(path: string, time: number): Promise<string[]> {
+  // Every line begins with its time, so the lines are in alphabetical order.
+  const first = `{"timestamp":"${new Date(time).toISOString()}`
+  const { size } = await stat(path)
+  for (let length = TAIL_BYTES; ; length *= 8) {
+    const lines = await readLastLines(path, length)
+    const hasEarlier = lines[0] && lines[0] < first
+    if (hasEarlier || length >= size) return lines.filter((line) => line >= first)
+  }
+}
+
+export async function readLastLines(path: string, length = TAIL_BYTES): Promise<string[]> {
+  const start = Math.max((await stat(path)).size - length, 0)
+  const lines = (await readPart(path, start, length)).split('\n')
   // If reading began in the middle of the file, the first line is probably incomplete.
   return start > 0 ? lines.slice(1) : lines
 }
