@@ -63,12 +63,13 @@ async function withOpenCode(test: (own: TestHost) => Promise<void>): Promise<voi
   await writeFile(join(agentPath, 'opencode'), `#!/bin/sh\n${RUN_PRACTICE_AGENT}\n`, { mode: 0o755 })
   const own = await startTestHost({ agentPath })
   try {
-    const isFound = async () => {
+    const areFound = async () => {
       const { windows } = await own.client.get<AgentStatusReport>('/api/agent-statuses')
-      const found = windows.flatMap(({ kind, acpSessionEstablished }) => (acpSessionEstablished ? kind : []))
-      return ['opencode', PRACTICE_AGENT_KIND].every((kind) => found.includes(kind))
+      const isFound = (wanted: string) =>
+        windows.some(({ kind, acpSessionEstablished }) => kind === wanted && acpSessionEstablished)
+      return isFound('opencode') && isFound(PRACTICE_AGENT_KIND)
     }
-    await expect.poll(isFound).toBe(true)
+    await expect.poll(areFound).toBe(true)
     await test(own)
   } finally {
     await own.stop()
