@@ -4,8 +4,7 @@ import { askOnce } from './askOnce.ts'
 
 /** A fake Codex. Its answer tells the test how the session and the turn were started. */
 const CODEX = `
-  const { failure, account = {}, environments = [] } = JSON.parse(process.env.CASE)
-  if (failure) { console.error(failure); process.exit(1) }
+  const { account = {}, opened = { environments: [] } } = JSON.parse(process.env.CASE)
   const send = (message) => console.log(JSON.stringify(message))
   const told = {}
   require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
@@ -14,12 +13,20 @@ const CODEX = `
     const models = [{ model: 'small', supportedReasoningEfforts: [{ reasoningEffort: 'low' }] }]
     const results = {
       'account/read': { account, requiresOpenaiAuth: true },
+      'experimentalFeature/list': {
+        data: [
+          { name: 'fast_mode', enabled: true },
+          { name: 'pets', enabled: false },
+          { name: 'telepathy', enabled: true },
+        ],
+      },
       'config/read': { config: { mcp_servers: { notes: { command: 'notes' } } } },
       'skills/list': { data: [{ skills: [{ name: 'deploy' }] }] },
-      'thread/start': { thread: { id: 'one', environments }, model: 'large' },
+      'thread/start': { thread: { id: 'one', ...opened }, model: 'large' },
       'model/list': { data: models },
     }
-    send({ id, result: results[method] ?? {} })
+    const isRejected = method === 'thread/start' && opened.error
+    send(isRejected ? { id, error: opened.error } : { id, result: results[method] ?? {} })
     if (method !== 'turn/start') return
     for (const text of ['I will answer.', JSON.stringify(told)])
       send({ method: 'item/completed', params: { item: { type: 'agentMessage', text } } })
@@ -49,12 +56,13 @@ const ask = (situation: object) =>
     signal: new AbortController().signal,
   })
 
-it("keeps Codex's provider for a one-off task, but none of the tools", async () => {
+it("keeps Codex's provider for a one-off task, but none of the tools, not even unknown ones", async () => {
   const told = JSON.parse(await ask({})) as Record<string, { config?: object }>
   expect(told['thread/start']).toMatchObject({ ephemeral: true, environments: [] })
   expect(told['thread/start']!.config).toEqual({
     model_provider: 'near',
     agents: { enabled: false },
+    features: { telepathy: false },
     mcp_servers: { notes: { enabled: false } },
     notify: [],
     orchestrator: { skills: { enabled: false } },
@@ -66,8 +74,9 @@ it("keeps Codex's provider for a one-off task, but none of the tools", async () 
 })
 
 it.each([
-  ['may run commands', { environments: [{ environmentId: 'local' }] }, 'one_shot_unsupported'],
-  ['is too old', { failure: 'Error: Unknown feature flag: hooks' }, 'one_shot_unsupported'],
+  ['may run commands', { opened: { environments: [{ environmentId: 'local' }] } }, 'one_shot_unsupported'],
+  ["doesn't say whether it may run commands", { opened: {} }, 'one_shot_unsupported'],
+  ['rejects the settings', { opened: { error: { code: -32600, message: '' } } }, 'one_shot_unsupported'],
   ['is signed out', { account: null }, 'agent_failed'],
 ])("doesn't send Codex a one-off task if it %s", async (_what, situation, code) => {
   await expect(ask(situation)).rejects.toMatchObject({ code })

@@ -1,4 +1,4 @@
-import type { ClientContext } from '@agentclientprotocol/sdk/unstable'
+import { type ClientContext, RequestError } from '@agentclientprotocol/sdk/unstable'
 import { isRecord, type Fields } from '../../renderer/contracts/helpers/isRecord.ts'
 import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
@@ -13,38 +13,16 @@ import { makeTaskFolder } from './taskFolders.ts'
 import { wellFormed } from './wellFormed.ts'
 
 /**
- * Codex refuses to start if it doesn't know one of these features. It's then so old that it might also ignore
- * the empty list of environments in `openSession`, and run commands.
+ * The adapter passes everything after `cli` on to Codex. A session can't disable the program that runs a
+ * model's scripts, because Codex starts it for all sessions.
  */
-const DISABLED = [
-  'apps',
-  'code_mode_host',
-  'goals',
-  'hooks',
-  'image_generation',
-  'memories',
-  'multi_agent',
-  'plugins',
-  'shell_tool',
-  'unified_exec',
-  'view_image',
-]
+const ARGS = ['cli', 'app-server', '-c', 'features.code_mode_host=false']
 
-/** Codex ignores these features if it's too old to have them. */
-const DISABLED_IF_KNOWN = [
-  'model_catalog_lookup',
-  'multi_agent_v2',
-  'skill_mcp_dependency_install',
-  'sleep_tool',
-]
-
-/** The adapter passes everything after `cli` on to Codex. */
-const ARGS = [
-  'cli',
-  'app-server',
-  ...DISABLED.flatMap((feature) => ['--disable', feature]),
-  ...DISABLED_IF_KNOWN.flatMap((feature) => ['-c', `features.${feature}=false`]),
-]
+/**
+ * Features that only concern the connection to Codex's service. All others are disabled, because any of them
+ * may give the model a tool.
+ */
+const KEPT_FEATURES = ['fast_mode', 'respect_system_proxy', 'system_proxy_fallback']
 
 type Item = { type: string; text?: string }
 type Turn = { status: string; error?: { message: string } | null }
@@ -90,9 +68,6 @@ export async function askCodex(errand: Errand): Promise<string> {
     } finally {
       await stop()
     }
-  } catch (error) {
-    const isTooOld = error instanceof Error && error.message.includes('Unknown feature flag')
-    throw isTooOld ? keepsTools(definition) : error
   } finally {
     await discardFolder(cwd)
   }
@@ -106,18 +81,22 @@ async function openSession(agent: ClientContext, { definition, config }: Errand,
   // Codex would send the question even without an account.
   if (requiresOpenaiAuth && !account)
     throw new HostError(502, 'agent_failed', `${definition.label} needs you to sign in.`)
-  const { thread, model } = await agent.request<Opened>('thread/start', {
+  const settings = { ...settingsOfService(definition), ...(await settingsWithoutTools(agent, cwd)) }
+  const opening = agent.request<Opened>('thread/start', {
     cwd,
     // Codex keeps no record of the session.
     ephemeral: true,
     // Without an environment, no tool can reach files or run commands.
     environments: [],
     sandbox: 'read-only',
-    config: { ...settingsOfService(definition), ...(await settingsWithoutTools(agent, cwd)) },
+    config: settings,
     modelProvider: variablesOf(definition).MODEL_PROVIDER,
   })
-  // Newer versions of Codex confirm that there is no environment.
-  if (thread.environments?.length) throw keepsTools(definition)
+  // Older versions of Codex reject the settings, or don't confirm that there is no environment.
+  const { thread, model } = await opening.catch((error: unknown) => {
+    throw error instanceof RequestError ? keepsTools(definition) : error
+  })
+  if (thread.environments?.length !== 0) throw keepsTools(definition)
   return { threadId: thread.id, ...(await chooseModel(agent, config, model)) }
 }
 
@@ -143,18 +122,21 @@ function settingsOfService(definition: AgentDefinition): Fields {
 }
 
 /**
- * Returns settings that disable what the user has added to Codex. Codex would even follow a skill if a quoted
- * script has a variable with the skill's name, such as `$deploy`.
+ * Returns settings that disable Codex's features and what the user has added to it. Codex would even follow a
+ * skill if a quoted script has a variable with the skill's name, such as `$deploy`.
  */
 async function settingsWithoutTools(agent: ClientContext, cwd: string): Promise<Fields> {
-  const [{ config }, { data: folders }] = await Promise.all([
+  const [{ data: features }, { config }, { data: folders }] = await Promise.all([
+    agent.request<{ data: { name: string; enabled: boolean }[] }>('experimentalFeature/list', {}),
     agent.request<{ config: { mcp_servers?: Fields | null } }>('config/read', { cwd }),
     agent.request<{ data: { skills: { name: string }[] }[] }>('skills/list', { cwds: [cwd] }),
   ])
+  const unwanted = features.filter(({ name, enabled }) => enabled && !KEPT_FEATURES.includes(name))
   const servers = Object.keys(config.mcp_servers ?? {})
   const skills = folders.flatMap((folder) => folder.skills)
   return {
     agents: { enabled: false },
+    features: Object.fromEntries(unwanted.map(({ name }) => [name, false])),
     mcp_servers: Object.fromEntries(servers.map((name) => [name, { enabled: false }])),
     notify: [],
     orchestrator: { skills: { enabled: false } },
