@@ -24,8 +24,8 @@ export function adoptTitle(
   if (!thread || thread.isTitleChosen || thread.title === title) return
   // The candidates of an experiment would all choose the same title, so they keep the titles that they have.
   if (isCandidate(store, thread)) return
-  const [, ...later] = histories.items.allOf(threadId, 'user_message')
-  if (later.some(({ item }) => isNamedAfter(item, title))) return
+  const messages = histories.items.allOf(threadId, 'user_message')
+  if (messages.some(({ item }) => isNamedAfter(item, title))) return
   const named = { ...thread, title }
   catalog.saveThread(named)
   host.events.publish({ type: 'remote-threads-changed', rows: [named] })

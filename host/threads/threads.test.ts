@@ -291,17 +291,17 @@ describe('a turn', () => {
     expect((await thread.history()).thread.title).toBe('Bake bread')
   })
 
-  it("keeps the thread's title if the agent only suggests the text of a later message", async () => {
+  it("keeps the thread's title if the agent only suggests the text of a message", async () => {
     const named = (title: string) =>
       script({ updates: [{ sessionUpdate: 'session_info_update', title }] }, { say: 'Done' })
-    const thread = await startThread(named('Bake bread'))
+    const thread = await startThread(`Bake bread.\n${named('Bake bread…')}`)
     await thread.until('finished')
     const titleAfter = async (prompt: string) => {
       await thread.send(prompt)
       await thread.until('finished')
       return (await thread.history()).thread.title
     }
-    expect(await titleAfter(`Yes,\ngo on\n${named('Yes, go on…')}`)).toBe('Bake bread')
+    expect(await titleAfter(`Yes,\ngo on\n${named('Yes, go on…')}`)).toBe('Bake bread.')
     expect(await titleAfter(named('Bake rolls'))).toBe('Bake rolls')
   })
 
