@@ -338,7 +338,8 @@ export const AGENTS: readonly AgentDefinition[] = [
     npm: '@qwen-code/qwen-code',
     listsOneFolder: true,
     // `--bare` ignores MCP servers and extensions, and leaves only the few tools that are excluded here. It also
-    // ignores the protocol of the user's provider, which is "openai" for all that Qwen suggests.
+    // ignores the user's permissions, so a tool of a newer version would have to ask, and the host refuses. And
+    // it ignores the protocol of the user's provider, which is "openai" for all that Qwen suggests.
     withoutTools: {
       args: ['--bare', '--auth-type', 'openai', '--exclude-tools', 'Read,Edit,Bash,get_goal,update_goal'],
     },

@@ -4,7 +4,7 @@ import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { installPackage } from '../install/npm.ts'
-import type { RealAgent } from './realAgents.ts'
+import type { AgentSetup } from './realAgents.ts'
 
 const DOWNLOADS = fileURLToPath(new URL('../../../.cache/agents', import.meta.url))
 
@@ -21,7 +21,7 @@ export const npmSettings = () => ({
  * The agent uses the model at `address`.
  */
 export async function layAgent(
-  agent: RealAgent,
+  agent: AgentSetup,
   { home, programs, address }: { home: string; programs: string; address: string },
 ): Promise<Record<string, string>> {
   const downloaded = await download(agent)
@@ -32,7 +32,7 @@ export async function layAgent(
   return env ?? {}
 }
 
-async function download({ kind, npm: name, version }: RealAgent): Promise<string> {
+async function download({ kind, npm: name, version }: AgentSetup): Promise<string> {
   const folder = join(DOWNLOADS, `${kind}-${version}`)
   const mark = join(folder, 'complete')
   if (!existsSync(mark)) {

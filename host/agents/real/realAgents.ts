@@ -1,8 +1,8 @@
 import type { ThreadConfig } from '../../../renderer/contracts/records/threads/threadConfig.ts'
 import type { Move } from './modelDialects.ts'
 
-/** How to make a real agent use the fake model service, and what its tools are called. */
-export type RealAgent = {
+/** How to install an agent that uses the fake model service. */
+export type AgentSetup = {
   kind: string
   /**
    * The npm package of the agent's own program. Some agents also need an adapter, a program that connects
@@ -11,9 +11,15 @@ export type RealAgent = {
   npm: string
   version: string
   setUp(address: string): { env?: Record<string, string>; files?: Record<string, string | object> }
+  run(command: string): Move
+  /** The adapter's id in the registry, if the host doesn't find the agent without it. */
+  adapter?: string
+}
+
+/** An agent that does whole conversations in the tests. The rest says what its tools are called. */
+export type RealAgent = AgentSetup & {
   /** A config with which the agent asks before it changes anything. */
   config: Partial<ThreadConfig>
-  run(command: string): Move
   write(path: string, content: string): Move
   /**
    * Makes the model call `spawn_agent` of `crossagents`, the host's MCP server for delegating work. Missing
@@ -200,5 +206,53 @@ export const REAL_AGENTS: readonly RealAgent[] = [
     trusting: {
       '.qwen/settings.json': { privacy: { usageStatisticsEnabled: false }, tools: { approvalMode: 'yolo' } },
     },
+  },
+]
+
+/** Agents that only do one-off tasks in the tests. */
+export const WRITERS: readonly AgentSetup[] = [
+  {
+    kind: 'kimi',
+    npm: '@moonshot-ai/kimi-code',
+    version: '2.12.0',
+    setUp: (address) => ({
+      files: {
+        '.kimi-code/config.toml': [
+          'default_model = "local/stand-in"',
+          '[providers.local]',
+          'type = "openai"',
+          `base_url = "${address}/v1"`,
+          `api_key = "${KEY}"`,
+          '[models."local/stand-in"]',
+          'provider = "local"',
+          'model = "stand-in"',
+          'max_context_size = 100000',
+        ].join('\n'),
+      },
+    }),
+    run: (command) => ({ tool: 'Bash', input: { command, description } }),
+  },
+  {
+    kind: 'pi',
+    npm: '@earendil-works/pi-coding-agent',
+    version: '1.11.0',
+    adapter: 'pi-acp',
+    setUp: (address) => ({
+      env: { PI_OFFLINE: '1' },
+      files: {
+        '.pi/agent/models.json': {
+          providers: {
+            local: {
+              baseUrl: `${address}/v1`,
+              api: 'openai-completions',
+              apiKey: KEY,
+              models: [{ id: 'stand-in' }],
+            },
+          },
+        },
+        '.pi/agent/settings.json': { defaultProvider: 'local', defaultModel: 'stand-in' },
+      },
+    }),
+    run: (command) => ({ tool: 'bash', input: { command } }),
   },
 ]

@@ -13,13 +13,13 @@ import { createTestClient } from '../../testing/testClient.ts'
 import { createUsageLog } from '../usage/usageLog.ts'
 import { layAgent, npmSettings, writeFiles } from './layAgent.ts'
 import { startModelStandIn } from './modelStandIn.ts'
-import type { RealAgent } from './realAgents.ts'
+import type { AgentSetup, RealAgent } from './realAgents.ts'
 import { saveRecording } from './saveRecording.ts'
 
 export const PATIENCE = { timeout: 90_000, interval: 200 }
 
 /** Starts a host that only has this agent, with a new home folder and without any account. */
-export async function startRealAgent(agent: RealAgent) {
+export async function startRealAgent(agent: AgentSetup) {
   const root = await realpath(await mkdtemp(join(tmpdir(), `quorvane-${agent.kind}-`)))
   const [home, project, wire] = [join(root, 'home'), join(root, 'project'), join(root, 'wire.jsonl')]
   const programs = join(root, 'bin')
@@ -41,7 +41,7 @@ export async function startRealAgent(agent: RealAgent) {
       return !detecting && windows.find(({ kind }) => kind === agent.kind)
     }, PATIENCE)
 
-  const { requiredRegistryAgentId: agentId } = await status()
+  const { requiredRegistryAgentId: agentId = agent.adapter } = await status()
   if (agentId) await client.call('installAcpRegistryAgent', { agentId })
   await tap((await status()).executablePath!, wire)
   return {
