@@ -20,7 +20,7 @@ const ARGS = ['cli', 'app-server', '-c', 'features.code_mode_host=false']
 
 /**
  * Features that only concern the connection to Codex's service. All others are disabled, because any of them
- * may give the model a tool.
+ * may give the model a tool. One of them would also make Codex retry forever if the service can't be reached.
  */
 const KEPT_FEATURES = ['fast_mode', 'respect_system_proxy', 'system_proxy_fallback']
 
