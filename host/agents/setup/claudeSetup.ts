@@ -14,7 +14,7 @@ import {
   type AgentSetup,
   type Chosen,
 } from './agentSetup.ts'
-import { hasClaudeOtherService } from './hasOtherService.ts'
+import { CLAUDE_CLOUDS, hasClaudeOtherService } from './hasOtherService.ts'
 import { resolveFromHome } from './homeFolder.ts'
 
 export function claudeSetup(chosen: Chosen): AgentSetup {
@@ -75,9 +75,7 @@ function routeVariables({ endpoint, model }: LocalModelRoute): Record<string, st
     ANTHROPIC_API_KEY: '',
     // If the user's shell sets one of these, Claude would send everything to a cloud instead of the local
     // model. So clear them.
-    CLAUDE_CODE_USE_BEDROCK: '',
-    CLAUDE_CODE_USE_VERTEX: '',
-    CLAUDE_CODE_USE_FOUNDRY: '',
+    ...Object.fromEntries(CLAUDE_CLOUDS.map((name) => [name, ''])),
     ANTHROPIC_DEFAULT_OPUS_MODEL: model,
     ANTHROPIC_DEFAULT_SONNET_MODEL: model,
     ANTHROPIC_DEFAULT_HAIKU_MODEL: model,

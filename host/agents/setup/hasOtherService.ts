@@ -15,11 +15,19 @@ type Home = AgentDefinition['home']
  * settings. It may be a server on the user's machine, so what the agent reads has to stay with it.
  */
 
+/** With one of these variables, Claude uses its models in another company's cloud. */
+export const CLAUDE_CLOUDS = [
+  'CLAUDE_CODE_USE_BEDROCK',
+  'CLAUDE_CODE_USE_VERTEX',
+  'CLAUDE_CODE_USE_FOUNDRY',
+] as const
+
 export function hasClaudeOtherService(home: Home, environment: ProfileEnvironment = {}): boolean {
   const folder = home?.path ?? process.env.CLAUDE_CONFIG_DIR ?? join(homedir(), '.claude')
   const settings = parseJson(readText(join(folder, 'settings.json')))
-  const address = environment.ANTHROPIC_BASE_URL?.value ?? process.env.ANTHROPIC_BASE_URL
-  return Boolean(address || valueAtPath(settings, ['env', 'ANTHROPIC_BASE_URL']))
+  return ['ANTHROPIC_BASE_URL', ...CLAUDE_CLOUDS].some(
+    (name) => (environment[name]?.value ?? process.env[name]) || valueAtPath(settings, ['env', name]),
+  )
 }
 
 export function hasCodexOtherService(home: Home): boolean {

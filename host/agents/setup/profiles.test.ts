@@ -201,8 +201,8 @@ describe('profiles', () => {
     const own = join(folder, 'own')
     await create({ id: 'own', driver: 'codex', config: { homeDir: own } })
     await create({ id: 'mine', driver: 'claude', config: { configDir: own } })
-    const environment = { ANTHROPIC_BASE_URL: { value: 'http://127.0.0.1:11434' } }
-    await create({ id: 'set', driver: 'claude', config: { configDir: join(folder, 'set') }, environment })
+    const environment = { CLAUDE_CODE_USE_BEDROCK: { value: '1' } }
+    await create({ id: 'cloud', driver: 'claude', config: { configDir: join(folder, 'cloud') }, environment })
     await mkdir(own, { recursive: true })
     await writeFile(join(own, 'config.toml'), 'model_provider = "ollama"')
     await writeFile(join(own, 'settings.json'), '{"env":{"ANTHROPIC_BASE_URL":"http://127.0.0.1:11434"}}')
@@ -224,7 +224,7 @@ describe('profiles', () => {
     ])
     // Clients must know which agents only use a model on this machine. `windows` lists all agents outside of
     // WSL.
-    const agentKinds = ['codex', 'claude:near', 'codex:close', 'codex:own', 'claude:mine', 'claude:set']
+    const agentKinds = ['codex', 'claude:near', 'codex:close', 'codex:own', 'claude:mine', 'claude:cloud']
     const { windows } = await host.client.call<AgentStatuses>('refreshAgentStatuses', {
       wslDistros: [],
       scope: { agentKinds },
