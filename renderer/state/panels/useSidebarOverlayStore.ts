@@ -98,12 +98,14 @@ export function expandSidebar(): void {
  */
 export function collapseSidebar(): void {
   const sidebar = useSidebarOverlayStore.getState()
+  if (sidebar.closingOverlay) return
   if (!isSidebarOverlayOpen(sidebar)) return sidebar.setCollapsed(true)
   sidebar.setClosingOverlay(true)
   setTimeout(() => {
     sidebar.setSkipTransition(true)
     sidebar.setClosingOverlay(false)
-    sidebar.setCollapsed(true)
+    // If the window has become wider meanwhile, the sidebar is beside the content again and must stay there.
+    if (isSidebarOverlayOpen(useSidebarOverlayStore.getState())) sidebar.setCollapsed(true)
     requestAnimationFrame(() => sidebar.setSkipTransition(false))
   }, CLOSING_MS)
 }
