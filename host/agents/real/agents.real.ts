@@ -295,7 +295,9 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await vi.waitUntil(async () => (await thread.status()) === 'finished', PATIENCE)
       const before = await answers()
       await wait(3000)
-      expect([await thread.status(), await answers()]).toEqual(['finished', before])
+      expect(await thread.status()).toBe('finished')
+      // The agent may have begun another step just before its goal was paused. Otherwise, there would be dozens now.
+      expect(await answers()).toBeLessThanOrEqual(before + 1)
       await thread.post('close')
     })
 
