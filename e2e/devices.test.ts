@@ -56,10 +56,13 @@ journey(
     const window = await opened
     await window.locator('[data-status=live]').waitFor()
     // The device's menus must also open in its own window.
-    // On a busy machine, the new window may still be getting the focus, which closes open menus.
-    const tools = window.getByRole('menuitem', { name: 'Device tools' })
-    await pressUntil(app, window.getByRole('button', { name: 'More actions' }), tools)
-    await tools.click()
+    const chooseTools = async () => {
+      const tools = window.getByRole('menuitem', { name: 'Device tools' })
+      await pressUntil(app, window.getByRole('button', { name: 'More actions' }), tools)
+      await tools.click({ timeout: 5000 })
+    }
+    // Retry once: on a busy machine, the new window may still be getting the focus, which closes open menus.
+    await chooseTools().catch(chooseTools)
     await window.getByRole('dialog', { name: 'Device tools' }).waitFor()
     await window.keyboard.press('Escape')
     await window.getByRole('dialog').waitFor({ state: 'detached' })
