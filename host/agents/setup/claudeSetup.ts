@@ -14,7 +14,7 @@ import {
   type AgentSetup,
   type Chosen,
 } from './agentSetup.ts'
-import { CLAUDE_CLOUDS, hasClaudeOtherService } from './hasOtherService.ts'
+import { hasClaudeOtherService, selectsClaudeCloud } from './hasOtherService.ts'
 import { resolveFromHome } from './homeFolder.ts'
 
 export function claudeSetup(chosen: Chosen): AgentSetup {
@@ -75,7 +75,9 @@ function routeVariables({ endpoint, model }: LocalModelRoute): Record<string, st
     ANTHROPIC_API_KEY: '',
     // If the user's shell sets one of these, Claude would send everything to a cloud instead of the local
     // model. So clear them.
-    ...Object.fromEntries(CLAUDE_CLOUDS.map((name) => [name, ''])),
+    ...Object.fromEntries(
+      Object.keys(process.env).flatMap((name) => (selectsClaudeCloud(name) ? [[name, '']] : [])),
+    ),
     ANTHROPIC_DEFAULT_OPUS_MODEL: model,
     ANTHROPIC_DEFAULT_SONNET_MODEL: model,
     ANTHROPIC_DEFAULT_HAIKU_MODEL: model,

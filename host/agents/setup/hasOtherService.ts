@@ -1,5 +1,6 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { isRecord } from '../../../renderer/contracts/helpers/isRecord.ts'
 import { parseJson } from '../../../renderer/contracts/helpers/parseJson.ts'
 import { valueAtPath } from '../../../renderer/contracts/helpers/valueAtPath.ts'
 import type { ProfileEnvironment } from '../../../renderer/contracts/records/agents/agentProfile.ts'
@@ -15,20 +16,24 @@ type Home = AgentDefinition['home']
  * settings. It may be a server on the user's machine, so what the agent reads has to stay with it.
  */
 
-/** With one of these variables, Claude uses its models in another company's cloud. */
-export const CLAUDE_CLOUDS = [
-  'CLAUDE_CODE_USE_BEDROCK',
-  'CLAUDE_CODE_USE_VERTEX',
-  'CLAUDE_CODE_USE_FOUNDRY',
-] as const
-
 export function hasClaudeOtherService(home: Home, environment: ProfileEnvironment = {}): boolean {
   const folder = home?.path ?? process.env.CLAUDE_CONFIG_DIR ?? join(homedir(), '.claude')
-  const settings = parseJson(readText(join(folder, 'settings.json')))
-  return ['ANTHROPIC_BASE_URL', ...CLAUDE_CLOUDS].some(
-    (name) => (environment[name]?.value ?? process.env[name]) || valueAtPath(settings, ['env', name]),
+  const ownVariables = valueAtPath(parseJson(readText(join(folder, 'settings.json'))), ['env'])
+  const variables = [
+    ...Object.entries({ ...process.env, ...(isRecord(ownVariables) && ownVariables) }),
+    ...Object.entries(environment).map(([name, { value }]) => [name, value] as const),
+  ]
+  return variables.some(
+    ([name, value]) => Boolean(value) && (name === 'ANTHROPIC_BASE_URL' || selectsClaudeCloud(name)),
   )
 }
+
+/**
+ * Whether this variable makes Claude use its models in another company's cloud. Each cloud has its own variable, and
+ * new ones are added, so only the names that are known to mean something else are excluded.
+ */
+export const selectsClaudeCloud = (name: string): boolean =>
+  /^CLAUDE_CODE_USE_(?!(COWORK_PLUGINS|NATIVE_FILE_SEARCH|POWERSHELL_TOOL)$)/.test(name)
 
 export function hasCodexOtherService(home: Home): boolean {
   const config = readConfig(join(codexHome({ home }), 'config.toml')) ?? {}

@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest'
 import type { AgentProfilesAnswer } from '../../../renderer/contracts/records/agents/agentProfileCommand.ts'
 import type { AgentStatuses } from '../../../renderer/contracts/records/agents/agentStatus.ts'
 import { SECRET_MASK } from '../../../renderer/contracts/settings/agentSecrets.ts'
@@ -206,19 +206,23 @@ describe('profiles', () => {
     await mkdir(own, { recursive: true })
     await writeFile(join(own, 'config.toml'), 'model_provider = "ollama"')
     await writeFile(join(own, 'settings.json'), '{"env":{"ANTHROPIC_BASE_URL":"http://127.0.0.1:11434"}}')
+    const clouds = ['CLAUDE_CODE_USE_BEDROCK', 'CLAUDE_CODE_USE_MANTLE']
+    for (const name of clouds) vi.stubEnv(name, '1')
     expect(
       await variablesOf('claude:near', [
         'ANTHROPIC_BASE_URL',
         'ANTHROPIC_MODEL',
         'ANTHROPIC_API_KEY',
-        'CLAUDE_CODE_USE_BEDROCK',
+        ...clouds,
       ]),
     ).toEqual({
       ANTHROPIC_BASE_URL: 'http://127.0.0.1:11434',
       ANTHROPIC_MODEL: 'coder:7b',
       ANTHROPIC_API_KEY: '',
       CLAUDE_CODE_USE_BEDROCK: '',
+      CLAUDE_CODE_USE_MANTLE: '',
     })
+    vi.unstubAllEnvs()
     expect(await readdir((await variablesOf('codex:close', ['CODEX_HOME'])).CODEX_HOME!)).toEqual([
       'config.toml',
     ])
