@@ -48,7 +48,8 @@ export function agentsAllowedToRead(
     const read = readers.filter(({ agentKind }) => agentKind === kind)
     if (isPrivate && read.length === 0) return []
     if (!hasSeveralProviders(status)) return status
-    const mayUseFree = read.length > 0 || inUse.length === 1
+    // An agent is listed once for each WSL distribution.
+    const mayUseFree = read.length > 0 || inUse.every((other) => other.kind === kind)
     const usual = modelOfUser(status) ?? (mayUseFree ? capabilities.models[0] : undefined)
     if (!usual) return []
     const known = read.flatMap(({ model }) =>

@@ -147,8 +147,9 @@ it.each([
 ])('the free service of %s writes titles if the user has disabled all other agents', async (kind, model) => {
   const free = testAgent(kind, testCapabilities([model], { supportsOneShot: true }))
   const codex = testAgent('codex', testCapabilities(['gpt']))
+  const inOtherDistro = { ...free, envDistro: 'Debian' }
   const ask = (...disabledAgents: string[]) =>
-    runTitleGeneration(request({ agentStatuses: [codex, free], disabledAgents }))
+    runTitleGeneration(request({ agentStatuses: [codex, free, inOtherDistro], disabledAgents }))
   await expect(ask()).rejects.toThrow('No agent available')
   expect((await ask('codex')).trim()).toBe(`${kind} ${model}`)
 })
