@@ -435,7 +435,7 @@ async function choosePushRemote(
   tracking: string,
   followed: Followed | undefined,
 ): Promise<string> {
-  // Without such settings, this is the remote that the branch follows.
+  // If there are no such settings, Git returns the remote that the branch follows.
   const set = (
     await git(folder, ['for-each-ref', '--format=%(push:remotename)', `refs/heads/${branch}`])
   ).trim()
